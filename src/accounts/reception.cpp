@@ -1,6 +1,8 @@
 #include "accounts/reception.h"
 
 #include <algorithm>
+#include <functional>
+#include <set>
 
 #include "accounts/accounts.h"
 #include "accounts/accounts_state.h"
@@ -66,30 +68,45 @@ Accounts::OpenAccount Accounts::openMailboxOf(const EmailAddress& recipient) con
     if (!to.localUser) return nullptr;
     return state_->openAccounts.open(to.localUser->name.str(), (*to.domain)->name.str(), OpenAccounts::Purpose::mail);
 }
+Accounts::Mailboxes Accounts::mailboxesOf(const std::vector<Recipient>& recipients) const {
+    Mailboxes all;
+    for (std::size_t i = 0; i < recipients.size(); ++i) all[openMailboxOf(recipients[i])].push_back(i);
+    return all;
+}
 bool Accounts::keepRoomFor(Email& mail) const {
+    const auto kb = std::int64_t(mail.getSizeKB());
     bool isKept = false;
-    for (std::size_t i = 0; i < mail.getRecipientCount(); ++i) {
-        const OpenAccount account = openMailboxOf(mail.getRecipient(i));
+    for (const auto& [account, names] : mailboxesOf(mail.getRecipients())) {
         // First: of two at once, both must not find the last room.
-        const auto kb = std::int64_t(mail.getSizeKB());
         auto promise = account ? account->promiseRoom(kb) : nullptr;
         if (account && account->getFreeKb(0) < 0) {
-            account->tellOfNoRoom(kb, &mail);
+            // What is larger than the mailbox waits for no room: delivery tells him so.
+            if (kb <= account->getLargestPossibleKb()) account->tellOfNoRoom(kb, &mail);
             continue;
         }
         isKept = true;
         if (!account) continue;
-        mail.noteRoom(i);
+        for (const std::size_t i : names) mail.noteRoom(i);
         mail.keepWhileItLives(std::move(promise));
     }
     return isKept;
 }
 Accounts::KeptRoom Accounts::keepPromisedRoom(const std::vector<Recipient>& recipients, std::int64_t kb) const {
-    KeptRoom kept;
+    std::set<OpenAccount> mailboxes;
     for (const Recipient& recipient : recipients)
-        if (const OpenAccount account = recipient.hasRoom ? openMailboxOf(recipient) : nullptr)
-            kept.emplace_back(account.get(), [account, promise = account->promiseRoom(kb)](const void*) {});
+        if (recipient.hasRoom) mailboxes.insert(openMailboxOf(recipient));
+    mailboxes.erase(nullptr);
+    KeptRoom kept;
+    for (const OpenAccount& account : mailboxes)
+        kept.emplace_back(account.get(), [account, promise = account->promiseRoom(kb)](const void*) {});
     return kept;
+}
+void Accounts::leaveOneNameEach(Email& mail) const {
+    std::vector<std::size_t> further;
+    for (const auto& [account, names] : mailboxesOf(mail.getRecipients()))
+        if (account) further.insert(further.end(), names.begin() + 1, names.end());
+    std::ranges::sort(further, std::greater());
+    for (const std::size_t i : further) mail.removeRecipient(i);
 }
 
 }  // namespace ovx

@@ -70,6 +70,13 @@ protected:
         load();
     }
 
+    static EmailPtr makeStrangers(const std::string& subject, unsigned kb, const std::vector<std::string>& recipients) {
+        EmailPtr mail = TestEmails::make("Subject: " + subject + "\n\n" + std::string(kb * 1000, 'x'), false);
+        mail->setEnvelopeSender(EmailAddress("eve@other.org"));
+        for (const std::string& one : recipients) (void)mail->addRecipient(EmailAddress(one), 10, false);
+        return mail;
+    }
+
     void start() {
         sorter = std::make_unique<Sorter>(systems, outMail, filters, filters);
         sorter->setBaseFolder(config());
@@ -372,12 +379,7 @@ TEST_F(MailFates, PromisedRoomIsKeptAlsoOverARestart) {
     ASSERT_EQ(inbox("bob").size(), 0u);
     LockFileGateway backup(registry.findUser("bob", "a.com")->dir + "sync");
     ASSERT_TRUE(backup.acquire(std::chrono::seconds(10)));
-    const auto makeLarge = [&](const std::string& subject) {
-        EmailPtr mail = TestEmails::make("Subject: " + subject + "\n\n" + std::string(60'000, 'x'), false);
-        mail->setEnvelopeSender(EmailAddress("eve@other.org"));
-        (void)mail->addRecipient(EmailAddress("bob@a.com"), 1, false);
-        return mail;
-    };
+    const auto makeLarge = [](const std::string& subject) { return makeStrangers(subject, 60, {"bob@a.com"}); };
     EmailPtr promised = makeLarge("Promised;");
     ASSERT_TRUE(accounts.keepRoomFor(*promised));
     ASSERT_TRUE(sorter->addEmail("SMTP", false, std::move(promised)));
@@ -393,6 +395,29 @@ TEST_F(MailFates, PromisedRoomIsKeptAlsoOverARestart) {
     limitMailboxes(200);
     EXPECT_TRUE(waitUntil([&] { return later(30), isQuiet(); }));
     EXPECT_EQ(inbox("bob").size(), 3u);
+}
+
+// A mail takes its room in a mailbox once, whichever names lead there, and one that never fits waits for none.
+TEST_F(MailFates, AnOwnerReadsOfHisRoomOnlyWhatIsSo) {
+    limitMailboxes(100);
+    for (const char* name : {"info", "sales"}) registry.aliases.add({name, "a.com", "bob", "a.com"});
+    load();
+    const auto bring = [&](const std::string& subject, unsigned kb, const std::vector<std::string>& recipients) {
+        EmailPtr mail = makeStrangers(subject, kb, recipients);
+        for (const std::string& one : recipients) (void)accounts.wouldTake(EmailAddress(one), mail.get());
+        if (!accounts.keepRoomFor(*mail)) return false;
+        EXPECT_TRUE(sorter->addEmail("SMTP", false, std::move(mail)));
+        EXPECT_TRUE(waitUntil([&] { return isQuiet(); }));
+        return true;
+    };
+    EXPECT_TRUE(bring("Once;", 60, {"bob@a.com", "info@a.com", "sales@a.com"}));
+    EXPECT_EQ(inbox("bob").size(), 1u);
+    EXPECT_TRUE(bring("Never;", 120, {"bob@a.com", "info@a.com", outside}));
+    ASSERT_EQ(inbox("bob").size(), 2u);
+    EXPECT_TRUE(containsText(inbox("bob").back(), "the email was too large"));
+    EXPECT_FALSE(bring("Full;", 60, {"bob@a.com", "info@a.com"}));
+    ASSERT_EQ(inbox("bob").size(), 3u);
+    EXPECT_TRUE(containsText(inbox("bob").back(), "Full;"));
 }
 
 }  // namespace

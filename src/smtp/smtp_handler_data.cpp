@@ -143,6 +143,7 @@ std::string SMTPHandler::dropLooping() {
 
 std::string SMTPHandler::dropTooLarge(std::string_view why) const {
     log().logResult(completing, why, false);
+    accounts_.leaveOneNameEach(*email_);
     (void)notices().sendTooLarge(*email_);  // a courtesy: the reply tells the sender
     return "552 Delivery failed: " + std::string(why);
 }

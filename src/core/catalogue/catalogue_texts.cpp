@@ -13,8 +13,9 @@ const std::array<CatalogueTemplate, 30> catalogueTemplates{{
      "Subject: ####SUBJECT####\r\n"
      "\r\n"
      "Your account is too close to its maximum allocation limit. The email waits, and arrives once there is room for it, "
-     "unless its sender was told that you did not get it. You should either attempt to clear up some space by deleting "
-     "some of the stored emails or contact the administrator and request a larger allocation limit."},
+     "unless its sender was told that you did not get it. To make room for new emails, the oldest ones in \"Deleted\" are "
+     "removed for good. You should either attempt to clear up some space by deleting some of the stored emails or "
+     "contact the administrator and request a larger allocation limit."},
     {"Failure email - email too large (subject)",
      "Email system error - email rejected"},
     {"Failure email - email too large (body)",

@@ -245,9 +245,13 @@ bool POP3Download::isHandled(const Message& message) {
     fail("Ignoring email (UID=" + message.id + ") due to " + uintToString(mostFailures) + " transfer failures.");
     return true;
 }
-// What delivery would refuse is better off where it is.
+// What delivery would refuse is better off where it is. But what no tidying up makes room for comes once, for its owner
+// is to read what it is.
 bool POP3Download::hasRoomFor(const Message& message) const {
-    return !account_ || message.size + spareBytes <= freeBytes_ || failForRoom(message.size + spareBytes);
+    const std::uint64_t size = message.size + spareBytes;
+    return !account_ || size <= freeBytes_ ||
+           account_->wouldTake(std::int64_t(size / 1024)).error() == MessageId::emailExceedsMaxSize ||
+           failForRoom(size);
 }
 bool POP3Download::failForRoom(std::uint64_t bytes) const {
     account_->tellOfNoRoom(std::int64_t(bytes / 1024), nullptr);

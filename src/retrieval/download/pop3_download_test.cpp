@@ -185,9 +185,6 @@ TEST_F(POP3DownloadTest, FetchesOnlyWhatFitsIntoTheAccount) {
     EXPECT_THAT(takeSubjects(), ElementsAre("first", "small"));
     const auto ann = accounts.openAccount("TEST", "ann", "example.com", false);
     EXPECT_EQ((*ann)->viewDirectory("TEST", "Inbox")->getCount(), 1u);  // she is told
-    answer("LIST", "+OK\r\n1 4294967297\r\n.\r\n");
-    fetch();
-    EXPECT_THAT(remote.ids(), ElementsAre("second"));
 }
 
 TEST_F(POP3DownloadTest, ConnectsAgainForTheRestAndSavesWhatItHasAtOnce) {

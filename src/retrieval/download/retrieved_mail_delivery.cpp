@@ -78,7 +78,7 @@ RetrievedMailDelivery::Verdict RetrievedMailDelivery::check(Email& mail, const I
         around_.logTransfer("Retrieved email exceeded the " + std::string(isGeneral ? "general" : "user's") +
                                 " maximum email size of " + uintToString(text.maxSizeKB()) + " KB.",
                             false);
-        return notices_.sendTooLarge(mail) ? Verdict::dropped : Verdict::notNow;
+        return tellOfLargeMail(mail) ? Verdict::dropped : Verdict::notNow;
     }
     if (text.hasMoreHopsThan(around_.settings.maxHopCount)) {
         around_.logTransfer("Retrieved mail exceeded maximum hop count (" + uintToString(text.hopCount()) + " hops).",
@@ -88,20 +88,30 @@ RetrievedMailDelivery::Verdict RetrievedMailDelivery::check(Email& mail, const I
     const bool isRefused = isRefusedAsSpam(mail);
     if (around_.stop.isSet()) return Verdict::notNow;  // it may have cut a check short
     if (isRefused) return Verdict::dropped;
-    EmailEnvelope envelope = mail.getEnvelope();
+    EmailEnvelope envelope = mail.getEnvelope(), tooLarge = envelope;
+    tooLarge.recipients.clear();
     bool isTaken = false, isForLater = false;
     // Whoever cannot have it now has it later from here, when others take it: nobody fetches it once more for him.
     const auto unserved = std::erase_if(envelope.recipients, [&](const Recipient& recipient) {
-        const auto obstacle = findObstacle(recipient, &mail);
-        const bool waits = obstacle && fateOf(recipient, *obstacle, false).waits;
-        isTaken = isTaken || !obstacle;
+        const Reception answer = ask(recipient, &mail);
+        const bool waits = !answer && fateOf(recipient, *answer.obstacle, false).waits;
+        isTaken = isTaken || answer;
         isForLater = isForLater || waits;
-        return obstacle && !waits;
+        if (answer.reach == Reach::mailbox && answer.obstacle == Obstacle::final)
+            tooLarge.recipients.push_back(recipient);
+        return !answer && !waits;
     });
-    if (!isTaken) return isForLater ? Verdict::noTaker : Verdict::toStay;
-    if (unserved == 0) return Verdict::forAll;
+    if (!isTaken && isForLater) return Verdict::noTaker;
+    if (!tooLarge.recipients.empty()) {
+        mail.setEnvelope(std::move(tooLarge));
+        if (!tellOfLargeMail(mail)) return Verdict::notNow;
+    }
     mail.setEnvelope(std::move(envelope));
-    return Verdict::forSome;
+    return !isTaken ? Verdict::toStay : unserved == 0 ? Verdict::forAll : Verdict::forSome;
+}
+bool RetrievedMailDelivery::tellOfLargeMail(Email& mail) const {
+    around_.systems.accounts->leaveOneNameEach(mail);
+    return notices_.sendTooLarge(mail);
 }
 
 bool RetrievedMailDelivery::deliver(EmailPtr mail) {
@@ -114,12 +124,12 @@ bool RetrievedMailDelivery::deliver(EmailPtr mail) {
 bool RetrievedMailDelivery::hasTakers() const {
     if (!request_.automatic || request_.automatic->useHeaderAddresses) return true;
     const AddressesInOrder& all = request_.automatic->forAddresses;
-    return std::ranges::any_of(all, [this](const auto& one) { return !findObstacle(one); });
+    return std::ranges::any_of(all, [this](const auto& one) { return bool(ask(one)); });
 }
 
-std::optional<Obstacle> RetrievedMailDelivery::findObstacle(const EmailAddress& recipient, const Email* mail) const {
-    const Reception answer = around_.systems.accounts->wouldTake(recipient, mail);
-    if (answer) return {};
+Reception RetrievedMailDelivery::ask(const EmailAddress& recipient, const Email* mail) const {
+    Reception answer = around_.systems.accounts->wouldTake(recipient, mail);
+    if (answer) return answer;
     const bool isFull = answer.reach == Reach::mailbox && answer.obstacle == Obstacle::lasting;
     const std::string_view why = answer.reach == Reach::nobody        ? "Invalid user:"
                                  : answer.reach == Reach::switchedOff ? "User not enabled:"
@@ -128,7 +138,8 @@ std::optional<Obstacle> RetrievedMailDelivery::findObstacle(const EmailAddress& 
     around_.logTransfer(std::string(why) + " " + recipient.getAddress(), false);
     // Anybody can write a name into a header. One that an administrator has chosen may still get its account.
     const bool isChosen = !request_.automatic || request_.automatic->forAddresses.contains(recipient.getAddress());
-    return answer.reach == Reach::nobody && isChosen ? Obstacle::lasting : answer.obstacle;
+    if (answer.reach == Reach::nobody && isChosen) answer.obstacle = Obstacle::lasting;
+    return answer;
 }
 
 bool RetrievedMailDelivery::fillEnvelope(Email& mail) const {

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "accounts/reception.h"
 #include "message/compose/limit_notices.h"
 #include "message/incoming_text.h"
 #include "message/mail_fate.h"
@@ -55,8 +56,8 @@ private:
     enum class Listing { none, white, black };
 
     bool fillEnvelope(Email& mail) const;
-    // Why somebody does not get mail from here; nothing when he does.
-    std::optional<Obstacle> findObstacle(const EmailAddress& recipient, const Email* mail = nullptr) const;
+    Reception ask(const EmailAddress& recipient, const Email* mail = nullptr) const;  // whether he gets mail from here
+    bool tellOfLargeMail(Email& mail) const;                                          // each recipient, once
     bool isRefusedAsSpam(Email& mail) const;
     bool isWhiteListed(const Email& mail, const SPAMSettings& spam) const;
     bool isBlackListed(const Email& mail, const SPAMSettings& spam) const;

@@ -182,6 +182,23 @@ TEST_F(RetrievedMailTest, KeepsMailThereForAFullMailbox) {
     EXPECT_EQ(spam.learned, 2);  // each once, however often it was fetched
 }
 
+TEST_F(RetrievedMailTest, LeavesThereWhatIsLargerThanTheMailboxAndTellsItsOwnerOnce) {
+    change([](MailServerSettings& s) { s.maxAccountSizeKB = 10; });
+    registry.aliases.add({"info", "example.com", "ann", "example.com"});
+    load();
+    offerText("From: eve@far.example\nTo: ann@example.com, info@example.com\n\n" + times(2000, "some text\n"));
+    for (const bool isForMany : {false, true}) {
+        const auto visit = [&] { return isForMany ? fetch(byHeader) : fetch(); };
+        visit();
+        EXPECT_THAT(takeRecipients(), ElementsAre("notice ann@example.com"));
+        visit();
+        EXPECT_THAT(takeRecipients(), IsEmpty());
+        EXPECT_THAT(remote.ids(), SizeIs(1));
+    }
+    EXPECT_EQ((*accounts.openAccount("TEST", "ann", "example.com", false))->viewDirectory("TEST", "Inbox")->getCount(),
+              0u);
+}
+
 TEST_F(RetrievedMailTest, KeepsMailThereForWhoeverIsNotHereNow) {
     POP3RetrAuto forBob;
     forBob.setForAddresses({EmailAddress("bob@example.com")});
