@@ -49,7 +49,8 @@ std::string fillServiceUnit(std::string_view unit, const ServiceRegistration& se
     const std::string folder = command.substr(0, command.rfind('/', command.find('"', 1))) + '"';
     std::string filled = "# " + service.description + '\n' + std::string(unit);
     setUnitValue(filled, "Description", escapeForUnit(service.displayName));
-    setUnitValue(filled, "ExecStartPre", "+chown -R --from=root orvexmail: " + escapeForUnit(folder, inCommands));
+    for (const std::string_view before : {"ExecStartPre", "ExecReload"})  // of that, the first of its two
+        setUnitValue(filled, before, "+chown -R --from=root orvexmail: " + escapeForUnit(folder, inCommands));
     setUnitValue(filled, "ExecStart", escapeForUnit(command, inCommands));
     setUnitValue(filled, "ReadWritePaths", escapeForUnit(folder));
     return filled;

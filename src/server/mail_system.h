@@ -46,8 +46,8 @@ public:
     bool initServer(Errors& errors);
     void deinit();
     bool isInitialised() const;
-    bool mayChange() const;  // settings and services: nobody edits, and the server is not ending
-    void reload();           // what has changed in the files; for the thread of `onBeat`
+    bool mayChange() const;       // settings and services: nobody edits, and the server is not ending
+    void reload(Errors& errors);  // what has changed in the files; for the thread of `onBeat`
     bool save(Errors& errors);
     // A machine that has just started may need a while until its disks and networks are there. Waits as long as the
     // settings say, or until `stop` is set.
@@ -69,7 +69,7 @@ private:
 
     void deleteOldLogs();
     void makeMissingFolders();
-    void initAgain();
+    void initAgain(Errors& errors);
     void tryFailedAgain();
     void compileDirectories();
     void saveAll(MailServer::Save which);

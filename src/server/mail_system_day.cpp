@@ -42,7 +42,11 @@ TaskTable MailSystem::makeDay() {
     return TaskTable({
         {every(hours(1)), mayChange, [this] { saveAntiHammering(); }},
         {cleanUpPeriod, mayChange, [this] { deleteOldLogs(); }},
-        {reloadPeriod, mayChange, [this] { reload(); }},
+        {reloadPeriod, mayChange,
+         [this] {
+             Errors told;
+             reload(told);
+         }},
         {compilePeriod, compiles, [this] { compileDirectories(); }},
         {every(seconds(1)), mayChange, [this] { makeMissingFolders(); }},
         {every(seconds(1)), isAtWork, [this] { tryFailedAgain(); }},
@@ -65,21 +69,22 @@ void MailSystem::makeMissingFolders() {
     if (server_.makeMissingFolders()) server_.log().logResult("Create Server Directories", {}, true);
 }
 
-void MailSystem::reload() {
-    Errors found, told;
+void MailSystem::reload(Errors& errors) {
+    Errors found;
     server_.load(found);
-    report("Auto Load", found, told);
-    initAgain();
+    report("Auto Load", found, errors);
+    initAgain(errors);
 }
-void MailSystem::initAgain() {
-    Errors found, told;
+void MailSystem::initAgain(Errors& errors) {
+    Errors found;
     server_.initAgain(found);
     server_.initRemoteAdmin(found);
-    report("Auto Re-Init", found, told);
+    report("Auto Re-Init", found, errors);
 }
 
 void MailSystem::tryFailedAgain() {
-    if (server_.loadFailedAgain()) initAgain();
+    Errors told;
+    if (server_.loadFailedAgain()) initAgain(told);
     server_.initFailedAgain();
 }
 

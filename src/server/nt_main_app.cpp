@@ -136,7 +136,10 @@ void NTMainApp::initialise() {
         loader_->sign(signOfLife(system));
         if (platform::WakeUp& request = platform::reloadRequests(); request.isSet() && system.mayChange()) {
             request.clear();
-            system.reload();
+            MailSystem::Errors errors;
+            system.reload(errors);
+            // Whoever has asked for it reads the journal, or sits at the terminal.
+            if (!errors.empty()) warnPerson("Reload", describe(system, errors));
         }
         (void)createDataFolders();  // somebody may have removed one
     });
@@ -186,11 +189,13 @@ void NTMainApp::exit() {
     loader_->release();
 }
 
-void NTMainApp::showErrors(std::string_view title, const MailSystem::Errors& errors) {
-    if (errors.empty()) return;
+std::string NTMainApp::describe(MailSystem& system, const MailSystem::Errors& errors) {
     std::string text;
-    for (const MessageId error : errors) text += system_->server().describe(error) + "\r\n";
-    desktop().showWarning(title, text);
+    for (const MessageId error : errors) text += system.server().describe(error) + "\r\n";
+    return text;
+}
+void NTMainApp::showErrors(std::string_view title, const MailSystem::Errors& errors) {
+    if (!errors.empty()) desktop().showWarning(title, describe(*system_, errors));
 }
 
 }  // namespace ovx

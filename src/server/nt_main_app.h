@@ -39,6 +39,7 @@ private:
     void run();
     void stopEngine();
     void exit();
+    static std::string describe(MailSystem& system, const MailSystem::Errors& errors);
     void showErrors(std::string_view title, const MailSystem::Errors& errors);
 
     const std::string commandLine_;

@@ -73,8 +73,9 @@ Status ServiceListening::init() {
     }
     connections_->setMaximum(settings->maxConnections);
     const Status certificate = loadCertificate();
-    startTLSAllowed_ = settings->useSSLExplicit && certificate;
-    const Status opened = openPorts(*settings, *general, bool(certificate));
+    const bool offersTLS = !certificateInForce().certificate.empty();
+    startTLSAllowed_ = settings->useSSLExplicit && offersTLS;
+    const Status opened = openPorts(*settings, *general, offersTLS);
     return opened ? certificate : opened;
 }
 
@@ -114,34 +115,39 @@ Status ServiceListening::openPorts(const ServiceSettingsListening& settings, con
     return {};
 }
 
-ServiceListening::CertificateFiles ServiceListening::certificateFiles() const {
+ServiceListening::CertificateFiles ServiceListening::chosenCertificate() const {
     const std::string name = listeningSettings()->sslCertificate;
     if (name.empty()) return {};
     const std::string path = baseFolder() + "certs\\" + name;
     return {platform::findAnyCase(path + ".crt"), platform::findAnyCase(path + ".key")};
 }
+ServiceListening::CertificateFiles ServiceListening::certificateInForce() const {
+    std::scoped_lock hold(lock_);
+    return certificate_;
+}
 
-// Fails when there is none to offer TLS with.
 Status ServiceListening::loadCertificate() {
     const auto settings = listeningSettings();
-    std::string trouble, whyNot;
-    Status loaded;
-    if (settings->usesTLS()) {
-        const auto files = certificateFiles();
-        const TLSContext inForce =
-            files.certificate.empty() ? nullptr : serverTLSContext(files.certificate, files.key, whyNot);
-        if (files.certificate.empty()) whyNot = "none is chosen";
-        if (!whyNot.empty())
-            trouble = (inForce ? "The former certificate stays in force: "
-                               : "TLS is not offered, since the certificate cannot be used: ") +
-                      whyNot + ".";
-        if (inForce && hasExpired(inForce))
-            trouble += std::string(trouble.empty() ? "" : " ") + "The certificate has expired.";
-        if (!inForce) loaded = settings->noCertificate(whyNot);
+    CertificateFiles files = settings->usesTLS() ? chosenCertificate() : CertificateFiles();
+    std::string trouble, whyNot, ignored;
+    TLSContext inForce;
+    if (!files.certificate.empty()) {
+        inForce = serverTLSContext(files.certificate, files.key, whyNot);
+        if (!inForce) files = certificateInForce();
+        if (!inForce && !files.certificate.empty()) inForce = serverTLSContext(files.certificate, files.key, ignored);
+    } else if (settings->usesTLS()) {
+        whyNot = "none is chosen";
     }
+    if (!whyNot.empty())
+        trouble = (inForce ? "The former certificate stays in force: "
+                           : "TLS is not offered, since the certificate cannot be used: ") +
+                  whyNot + ".";
+    if (inForce && hasExpired(inForce))
+        trouble += std::string(trouble.empty() ? "" : " ") + "The certificate has expired.";
     std::scoped_lock hold(lock_);
+    certificate_ = std::move(files);
     tellTrouble(certificateTrouble_, "Load Certificate", trouble);
-    return loaded;
+    return whyNot.empty() ? Status() : settings->noCertificate(whyNot);
 }
 void ServiceListening::checkCertificate() { (void)loadCertificate(); }
 

@@ -34,8 +34,9 @@ public:
     ~ServiceListening() override;
 
     // Opens the ports that the settings name. When they are others than before, connections stay; those of a disabled
-    // service end. When one of them cannot be opened, those that were open stay. Without a usable certificate it speaks
-    // on its plain ports alone and offers no TLS, until it is called again.
+    // service end. When one of them cannot be opened, those that were open stay. A certificate that cannot be used is a
+    // failure, too, and leaves the former one in force, also when the settings name another one now. Without any it
+    // speaks on its plain ports alone and offers no TLS, until it is called again.
     Status init() override;
     void requestStop() override;
     // Waits until every connection has had its last words. One that calls it itself is not waited for, and still gets
@@ -43,9 +44,7 @@ public:
     void deinit() override;
     bool isInitialised() const override;
     void closeListeningPorts();  // connections stay
-    // A renewed certificate that cannot be used leaves the former one in force: the log and the status tell why. Call
-    // it now and then.
-    void checkCertificate();
+    void checkCertificate();     // tells what is wrong with it in the log and the status; call it now and then
 
     std::vector<int> listeningPorts() const;              // sorted, plain and TLS ports apart
     std::optional<ListenEndpoint> plainEndpoint() const;  // the first port that speaks without TLS, while it is open
@@ -70,7 +69,8 @@ private:
     struct CertificateFiles {
         std::string certificate, key;
     };
-    CertificateFiles certificateFiles() const;  // empty without one
+    CertificateFiles chosenCertificate() const;  // empty without one
+    CertificateFiles certificateInForce() const;
     void tellTrouble(std::string& known, std::string_view action, const std::string& trouble);
 
     const MessageId portNotOpened_;
@@ -81,6 +81,7 @@ private:
     bool initialised_ GUARDED_BY(lock_) = false;
     std::string portTrouble_ GUARDED_BY(lock_);
     std::string certificateTrouble_ GUARDED_BY(lock_);
+    CertificateFiles certificate_ GUARDED_BY(lock_);  // the last that could be used
     PoolJob<ServiceListeningAcceptor> acceptor_ GUARDED_BY(lock_);
 };
 

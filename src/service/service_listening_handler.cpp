@@ -264,7 +264,7 @@ ServiceListeningHandler::Time ServiceListeningHandler::lastWordsTime() {
 }
 
 bool ServiceListeningHandler::startTLS(Time patience) {
-    const auto files = service_.certificateFiles();
+    const auto files = service_.certificateInForce();
     if (files.certificate.empty()) return false;
     beginWaiting(steadyNow());
     const bool started = socket_->startServerTLS(files.certificate, files.key, patience);

@@ -50,10 +50,13 @@ protected:
     }
     void start() { ASSERT_TRUE(service.init()); }
     int port(std::size_t index = 0) const { return service.listeningPorts().at(index); }
-    void useTLS(int days = 30) {
+    void create(std::string_view name, int days = 30) {
         SSLCertificateControl::Subject subject;
         subject.commonName = "localhost";
-        ASSERT_EQ(SSLCertificateControl::createKeyAndCertificate("own", folder / "certs\\", subject, days, 2048), "");
+        ASSERT_EQ(SSLCertificateControl::createKeyAndCertificate(name, folder / "certs\\", subject, days, 2048), "");
+    }
+    void useTLS(int days = 30) {
+        create("own", days);
         service.change([](GreetingSettings& s) {
             s.sslCertificate = "own";
             s.useSSLImplicit = s.useSSLExplicit = true;
@@ -375,6 +378,21 @@ TEST_F(ServiceListeningTest, WhatWorkedStaysWhenSomethingNewDoesNot) {
     Client secure(port(1));
     EXPECT_TRUE(secure.socket.startClientTLS("localhost"));
     expectOnceInLog("Details=[The former certificate");
+
+    // A renewal under another name, which only root can read so far. Whoever asked for it hears so.
+    service.change([](GreetingSettings& s) { s.sslCertificate = "next"; });
+    const Status renewed = service.init();
+    EXPECT_EQ(renewed.error(), MessageId::invalidPop3SSLCertificate);
+    EXPECT_THAT(renewed.cause(), HasSubstr("next.crt: "));
+    EXPECT_THAT(service.statusText(), HasSubstr("The former certificate stays in force: next.crt: "));
+    Client former(port(1)), clear(port());
+    EXPECT_TRUE(former.socket.startClientTLS("localhost"));
+    clear.read();
+    EXPECT_EQ(clear.ask("STARTTLS"), "+go ahead");
+    EXPECT_TRUE(clear.socket.startClientTLS("localhost"));
+    create("next");
+    EXPECT_TRUE(service.init());
+    EXPECT_THAT(service.statusText(), Not(HasSubstr("certificate")));
 }
 
 TEST_F(ServiceListeningTest, OffersNoTLSWithoutACertificate) {
