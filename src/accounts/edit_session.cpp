@@ -72,6 +72,12 @@ bool Accounts::endEdit(EditHandle& session, Errors& errors) {
         errors.push_back(MessageId::accountsDirectorySaveAccessFailed);
         return false;
     }
+    if (const auto kept = state_->accountRoot.keepNewMailboxes(session->changes_->newMailboxes); !kept) {
+        constexpr auto failure = MessageId::accountsDirectorySaveAccessFailed;
+        state_->log.logError("Save", {}, {failure, kept.cause()});
+        errors.push_back(failure);
+        return false;
+    }
     if (!state_->writer.save(errors)) return false;
     state_->editLock.leave();
     session->changes_.reset();

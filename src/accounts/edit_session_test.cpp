@@ -80,6 +80,28 @@ TEST_F(AccountsEditing, SavesWithEverySuccessfulEnd) {
     EXPECT_TRUE(other.acquire(std::chrono::seconds(0)));
 }
 
+// A flush for each file of each takes minutes. But once the session has ended, all of them are there for good.
+TEST_F(AccountsEditing, ManyNewMailboxesAreFlushedTogether) {
+    EditHandle session = begin();
+    const std::vector<std::string> names{"carl", "dora", "fred"};
+    const std::string settings = "signtr.ini";
+    const auto isSafe = [&](const std::string& name) {
+        return outlivesPowerCut(file("a.com\\" + name)) && outlivesPowerCut(file("a.com\\" + name + "\\" + settings));
+    };
+    {
+        const EditSession::ManyUsers many(*session);
+        for (const std::string& name : names) EXPECT_EQ(told(session->addUser(newUser(name))), "");
+    }
+    for (const std::string& name : names) {
+        EXPECT_TRUE(platform::fileExists(file("a.com\\" + name + "\\" + settings)));
+        EXPECT_FALSE(isSafe(name));
+    }
+    EXPECT_EQ(told(session->deleteUsers({"fred"}, "a.com", true)), "");
+    ASSERT_TRUE(accounts.endEdit(session, errors));
+    EXPECT_TRUE(isSafe("carl") && isSafe("dora"));
+    EXPECT_TRUE(platform::folderIsAbsent(file("a.com\\fred")));
+}
+
 TEST_F(AccountsEditing, RefusesSessionsThatCannotBeSafe) {
     {
         const Accounts::LoadHold hold(accounts);

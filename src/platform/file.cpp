@@ -106,8 +106,8 @@ void File::writeOut() {
     constexpr unsigned all = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
     (void)::sync_file_range(fd_, 0, 0, all);
 }
-Done File::flush() { return resultOf(::fsync(fd_)); }
-Done File::flushData() { return resultOf(::fdatasync(fd_)); }
+Done File::flush() { return FlushesLater::isOn() ? Done() : resultOf(::fsync(fd_)); }
+Done File::flushData() { return FlushesLater::isOn() ? Done() : resultOf(::fdatasync(fd_)); }
 Outcome<FileTime> File::lastWriteTime() const {
     struct stat s {};
     if (::fstat(fd_, &s) != 0) return Cause::last();

@@ -222,7 +222,15 @@ private:
     void writeSettings(AccountChange& made) {
         if (session_.editor != Editor::visitor && (former_ || isNew()))
             edit_.settings.noteWhatIsGiven(former_ ? *former_ : AccountSettings());
-        saveAccountSettings(state_.openAccounts, edit_, made, former_ ? &*former_ : nullptr);
+        {
+            // A flush for each file of each new mailbox would take minutes.
+            std::optional<platform::FlushesLater> together;
+            if (session_.changes_->series && isFolderNew_) {
+                together.emplace();
+                session_.changes_->newMailboxes.push_back(edit_.user.dir);
+            }
+            saveAccountSettings(state_.openAccounts, edit_, made, former_ ? &*former_ : nullptr);
+        }
         if (isFolderNew_) session_.takeBackNewFolder(edit_.user.dir);
         if (!former_) return;
         session_.changes_->takeBackOthers.push_back(

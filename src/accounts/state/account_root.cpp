@@ -96,6 +96,7 @@ void AccountRoot::tellMissing(const std::string& place) const {
 
 platform::Done AccountRoot::provideMailbox(const std::string& folder) {
     if (isMissing(folder)) return platform::Cause::absent();
+    if (platform::FlushesLater::isOn()) return makeMailboxFolder(folder);  // see `keepNewMailboxes`
     for (const std::string& place : {folder, folderAbove(folder)})
         if (platform::isMountPoint(place)) note_.noteDisk(place);
     const bool isNew = !platform::folderExists(folder);
@@ -104,6 +105,12 @@ platform::Done AccountRoot::provideMailbox(const std::string& folder) {
     if (made && isNew) made = platform::flushFolder(folderAbove(folder));
     if (made) note_.noteNew(folder);
     return made;
+}
+platform::Done AccountRoot::keepNewMailboxes(std::vector<std::string> folders) {
+    std::erase_if(folders, platform::folderIsAbsent);  // deleted since
+    platform::Done kept = platform::flushDisksOf(folders);
+    for (auto folder = folders.begin(); kept && folder != folders.end(); ++folder) kept = provideMailbox(*folder);
+    return kept;
 }
 
 namespace {

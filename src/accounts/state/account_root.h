@@ -35,6 +35,7 @@ public:
     bool hasHeld(const std::string& folder) const { return note_.hasSeenInside(folder); }
     // Makes a mailbox's own folder, unless it is there or missing.
     platform::Done provideMailbox(const std::string& folder);
+    platform::Done keepNewMailboxes(std::vector<std::string> folders);  // all that were made with `FlushesLater`
 
 private:
     bool isDiskGone(const std::string& folder) const;  // the one that was mounted on it

@@ -2,6 +2,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "accounts/edit_session.h"
@@ -26,6 +27,8 @@ struct EditSession::Changes {
     std::vector<Step> steps;
     // The same for what was written elsewhere at once: members of lists, settings of accounts.
     std::vector<std::function<void()>> takeBackOthers;
+    // Mailboxes that were made and not flushed yet. They are together, before the registry is saved.
+    std::vector<std::string> newMailboxes;
 
     struct Series {  // of saved users
         std::unique_ptr<UserTable> table;
