@@ -73,6 +73,7 @@ private:
     std::uint64_t getFormLimit(const std::string& name) const override {
         return name == "small" ? 300'000 : UINT64_MAX;
     }
+    bool answersAnytime(const std::string& name) const override { return name == "look"; }
     SlowAnswer& slow_;
 };
 
@@ -332,8 +333,9 @@ TEST_F(HTTPServiceTest, ALinkOpensOneThingUntilItsSessionEnds) {
 TEST_F(HTTPServiceTest, ASlowRequestStopsNobodyElse) {
     const std::string id = logIn();
     auto slow = std::async(std::launch::async, [&] { return get("/api/slow", "Authorization: " + id + "\r\n"); });
-    // Logged out while it runs: the session answers no one any more, and ends when the slow request has.
     (void)service.sessions.slow.begun.wait(20s);
+    EXPECT_THAT(get("/api/look", "Authorization: " + id + "\r\n"), HasSubstr("\"look\""));
+    // Logged out while it runs: the session answers no one any more, and ends when the slow request has.
     const std::string other = logIn();
     EXPECT_THAT(get("/api/x", "Authorization: " + other + "\r\n"), HasSubstr("\"x\""));
     get("/LogOut", "Authorization: " + id + "\r\n");

@@ -34,16 +34,17 @@ HTTPSession::HTTPSession(std::string id, SharedPlaces::Holder user, const IPAddr
     : id_(std::move(id)), user_(std::move(user)), links_(id_), clientIp_(clientIp), lastUse_(platform::steadyNow()) {}
 
 bool HTTPSession::handleRequest(HTTPCall& call) {
-    std::scoped_lock hold(lock_);
+    const std::string name = apiName(call.request).value_or(std::string());
+    std::unique_lock hold(lock_, std::try_to_lock);
+    if (!hold && !answersAnytime(name)) hold.lock();
     if (ended_) return false;  // logged out while this request waited
-    if (!isStillAllowed()) {
+    if (hold && !isStillAllowed()) {
         ended_ = true;
         return false;
     }
     call.loggedIn = true;
     call.user = user_;
     call.links = &links_;
-    const std::string name = apiName(call.request).value_or(std::string());
     const HTTPBody* body = call.request.getBody();
     if (body && body->getFieldsSize() > std::max(HTTPSessions::smallBody, getFormLimit(name)))
         call.reply.setJsonError("errorTooLarge");

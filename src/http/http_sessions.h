@@ -40,6 +40,8 @@ protected:
     virtual bool isStillAllowed() { return true; }
     // Whether he has any use for something that large. Asked before it is taken, of what is no more than usual.
     virtual bool hasRoomFor(std::uint64_t /*size*/) { return true; }
+    // Whether its endpoint looks at nothing of the session's own: it answers while another request takes long.
+    virtual bool answersAnytime(const std::string& /*name*/) const { return false; }
     // How large a form may be that is posted to that name; uploads are no forms.
     virtual std::uint64_t getFormLimit(const std::string& name) const = 0;
     // What may be uploaded to it beyond what is usual; most have nothing of the kind.
@@ -63,7 +65,7 @@ private:
     std::atomic<Time> lastUse_;
     std::atomic<bool> ended_{false};
     unsigned users_ = 0;    // requests that run or wait; guarded by the table's lock
-    platform::Mutex lock_;  // held while a request runs
+    platform::Mutex lock_;  // held while a request runs that does not answer anytime
 };
 
 // The sessions of a web service and the way of every request: the login form, a session, an endpoint that needs none,

@@ -4,6 +4,7 @@
 #include "http/login_place.h"
 #include "remoteadmin/api_paths.h"
 #include "remoteadmin/jobs/jobs_api.h"
+#include "remoteadmin/status_api.h"
 #include "server/mail_system.h"
 #include "service/connection_monitoring.h"
 namespace ovx {
@@ -28,6 +29,10 @@ private:
         const auto general = context_.system.server().getSettings<MailServerSettings>();
         if (isBusy()) state_.adminPassword = general->adminPass.text;  // the backup that it restores may bring another
         return general->adminPass.text == state_.adminPassword;
+    }
+    bool answersAnytime(const std::string& name) const override {
+        const ApiPath* path = findApiPath(name);
+        return path && path->get == getStatus;
     }
     std::uint64_t getFormLimit(const std::string&) const override { return 16 * 1'048'576; }  // many addresses
     std::uint64_t getLargerBodyLimit(const std::string& name) const override {
