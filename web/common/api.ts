@@ -7,12 +7,16 @@ export type Fields = Record<string, string | number | boolean | undefined>;
 /** For each error key of the server its sentence, and the keys of the form fields that it may concern. */
 export type ErrorTable = Record<string, string | [sentence: string, ...fields: string[]]>;
 
-/** A failure in words for the person. A form shows it at the first of `fields` that it has. `key` is the server's. */
+/**
+ * A failure in words for the person. A form shows it at the first of `fields` that it has. `key` is the server's, and
+ * `data` what it says besides.
+ */
 export class Problem extends Error {
     constructor(
         sentence: string,
         readonly fields: string[] = [],
         readonly key?: string,
+        readonly data: Record<string, unknown> = {},
     ) {
         super(sentence);
     }
@@ -208,7 +212,11 @@ export class Calls {
         const limit = this.api.isLongWork(name, body !== undefined, query) ? longPatience : patience;
         const reply = await exchange(request, limit, body, options);
         if (request.status >= 200 && request.status < 300) return reply;
-        throw new Problem("The server refused the request.");
+        throw new Problem(
+            request.status === 413
+                ? "This is more than a server on the way to your mail lets through. Send less at a time, or ask your administrator to raise its limit."
+                : "The server refused the request.",
+        );
     }
 
     private unwrap(text: string): unknown {
@@ -236,6 +244,8 @@ export class Api {
     /** Empty for the page's own. */
     origin = "";
     readonly session: Store<Session | undefined>;
+    /** Nobody has been logged in here yet. */
+    readonly isNewTab: boolean;
     /** How many pieces of work somebody waits for. */
     readonly waits = new Store(0);
     /** Requests without a session. */
@@ -251,7 +261,11 @@ export class Api {
         /** Whether the server may work on it for minutes before it answers. */
         readonly isLongWork: (name: string, isPost: boolean, query: Fields) => boolean,
     ) {
-        this.session = new Store(JSON.parse(tabStorage.getItem(storageKey) ?? "null") ?? undefined);
+        this.isNewTab = tabStorage.getItem(storageKey) === null;
+        const stored = (): Session | undefined => JSON.parse(tabStorage.getItem(storageKey) ?? "null") ?? undefined;
+        this.session = new Store(stored());
+        // The back button may bring a page back as it was, with the mail of somebody who has logged out since.
+        addEventListener("pageshow", () => stored()?.id !== this.session.value?.id && location.reload());
     }
 
     /** Makes the session that a login answered the current one. */
@@ -262,19 +276,24 @@ export class Api {
 
     /** What the page does goes on after the next login. */
     end() {
-        tabStorage.removeItem(this.storageKey);
+        tabStorage.setItem(this.storageKey, "null");
         this.session.value = undefined;
     }
 
     /** Ends the session and starts the page anew, so that nothing of it stays in memory. */
     async logOut() {
         const session = this.session.value;
-        tabStorage.removeItem(this.storageKey);
+        tabStorage.setItem(this.storageKey, "null");
+        document.body.hidden = true; // however long the server takes
         if (session) {
             this.onLogOut?.(session);
-            await new Calls(this, session.id).post("logout").catch(() => {});
+            await this.endOnServer(session);
         }
         location.assign("/");
+    }
+
+    async endOnServer({ id }: Session) {
+        await new Calls(this, id).post("logout").catch(() => {});
     }
 
     get<T>(name: string, query?: Fields, options?: TurnOptions): Promise<T> {
@@ -349,6 +368,7 @@ export class Api {
             sentence.replace(/{(\w+)}/g, (_, name: string) => String(values[name] ?? "")),
             typeof values.field === "string" ? [values.field, ...fields] : fields,
             key,
+            values,
         );
     }
 

@@ -16,5 +16,7 @@ function open(name: "sessionStorage" | "localStorage"): Items {
 
 /** Ends with the tab. */
 export const tabStorage = open("sessionStorage");
+/** Of all tabs, and outlives them. */
+export const sharedStorage = open("localStorage");
 /** Whether tabs may know of each other. */
-export const canShare = open("localStorage") instanceof Storage;
+export const canShare = sharedStorage instanceof Storage;

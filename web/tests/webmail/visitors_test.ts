@@ -119,6 +119,35 @@ journey("a login is for all tabs, and none outlives the last one", usual, async 
     await button(await open("/"), "Log in").waitFor();
 });
 
+journey("whoever logs out has left all tabs, and nobody else's mail shows up there", usual, async (page, server) => {
+    const [other, bobs] = [await page.context().newPage(), await page.context().newPage()];
+    for (const tab of [page, other, bobs]) await tab.goto("/");
+    for (const tab of [page, other]) await logIn(tab);
+    await logIn(bobs, "bob", "hidden");
+    const left = await other.evaluate(() => sessionStorage["webmail.session"] as string);
+    await logOut(page);
+    await page.reload();
+    await button(page, "Log in").waitFor();
+    await other.getByText("Your session has ended").waitFor();
+    await other.reload();
+    await button(other, "Log in").waitFor();
+    await bobs.reload();
+    await link(bobs, "New message").waitFor();
+
+    // The browser opens a tab again that was closed.
+    const reopened = await page.context().newPage();
+    await reopened.addInitScript((left) => (sessionStorage["webmail.session"] ??= left), left);
+    await reopened.goto("/");
+    await button(reopened, "Log in").waitFor();
+    const headers = { Authorization: JSON.parse(left).id };
+    assert.ok(
+        (await (await page.request.get(`${server.url("webmail")}/api/navbar`, { headers })).json()).invalidSessionId,
+    );
+    await logIn(page);
+    await page.reload();
+    await link(page, "New message").waitFor();
+});
+
 journey("what is typed before the login is there is not lost", usual, async (page) => {
     let release = () => {};
     const held = new Promise<void>((resolve) => (release = resolve));
