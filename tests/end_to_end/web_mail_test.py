@@ -1,4 +1,5 @@
 """Reading, sorting and writing mail through WebMail's API."""
+import concurrent.futures
 import contextlib
 import email
 import email.message
@@ -14,7 +15,7 @@ import unittest
 from mail_server import run_tests, wait_until
 from web_mail import SIGN_UPS, Browser, WebMailServer, as_form, names_in_session
 
-USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned", "nia", "oli", "pam", "uma", "vic")}
+USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned", "nia", "oli", "pam", "tea", "uma", "vic")}
 PICTURE, REPORT = b"\x89PNG picture", bytes(range(256)) * 40
 
 BOUNCE = b"\r\n".join([
@@ -131,11 +132,32 @@ class WebMailTest(unittest.TestCase):
             self.assertEqual([(mail["subject"], mail["hasAttachments"]) for mail in oli.emails(folder) if "Once" in mail["subject"]],
                              [(form["subject"], True)])
 
+    def test_a_draft_that_two_people_send_at_one_moment_goes_once_and_is_none_any_more(self):
+        two = [self.server.log_in("tea") for _ in range(2)]
+        for subject in "One", "Two", "Moved meanwhile":
+            form = {"to": "tea@example.org", "subject": subject}
+            uid = two[0].post("composesavedraft", **form)["uid"]
+            drafts = [tea.emails("Drafts") and tea.get("compose", mode="edit", uid=uid) for tea in two]
+            if subject == "Moved meanwhile":
+                two[0].post("foldermove", uids=uid, folder="Archive")
+            with concurrent.futures.ThreadPoolExecutor() as pool:
+                sent = pool.map(lambda tea, draft: tea.post(
+                    "composesend", number=draft["number"], firstNumber=draft["firstNumber"], **form), two, drafts)
+                self.assertEqual(list(sent), [None, None])
+            two[0].wait_for(subject)
+        two[0].post("composesend", to="tea@example.org", subject="Last")
+        two[0].wait_for("Last")
+        self.assertEqual([len(self.stored("tea", folder)) for folder in ("INBOX", "Drafts", "Deleted", "Archive")], [4, 0, 2, 1])
+        for flags, _ in self.stored("tea", "Deleted") + self.stored("tea", "Archive"):
+            self.assertTrue("\\Seen" in flags and "\\Draft" not in flags, flags)
+
     def test_two_tabs_of_a_session_write_and_read_each_their_own(self):
         pam, [first, second] = self.mailbox("pam", b"Subject: One\r\n\r\n", b"Subject: Two\r\n\r\n")
         numbers = [pam.get("compose")["number"] for _ in range(2)]
         for number, name in zip(numbers, "ab"):
-            pam.upload("composeattachmentupload", [(name, b"content")], number=number)
+            pam.upload("composeattachmentupload", [(name, b"content"), ("cancelled", b"too late")], number=number)
+            kept = pam.post("composeattachmentupload", number=number, files=json.dumps([[name, 7]]))["attachments"]
+            self.assertEqual([a["name"] for a in kept], [name], "what the page shows")
         pam.post("composesend", number=numbers[1], to="pam@example.org", subject="B")
         view, _ = pam.read(pam.wait_for("B"))
         self.assertEqual([a["name"] for a in view["attachments"]], ["b"])
@@ -385,7 +407,10 @@ class WebMailTest(unittest.TestCase):
         text = f'Yours <img src="http://mail.example.org:8000{html.escape(link)}">{older}'
         uma.post("signatures", useSignatureNew="true", signatureNew=text)
         self.assertRegex(uma.get("signatures")["signatureNew"], r'^Yours <img src="data:image/png;base64,[^"]+">$')
-        uma.post("composesend", to="vic@example.org", subject="Copied", view="html", body=text)
+        copied = {"to": "vic@example.org", "subject": "Copied", "view": "html"}
+        refused = uma.envelope("composesend", form=copied | {"body": text})  # without a word nothing is missing
+        self.assertEqual(refused["errors"], ["errorPictureGone"])
+        uma.post("composesend", body=refused["data"]["body"], **copied)
         uma.emails()
         uma.post("folderdelete", uids=uid)
 

@@ -37,7 +37,7 @@ BaseVM refuseOtherMails(const WebMailApi& api, std::string_view action, const st
 BaseVM postComposeAttachmentUpload(WebMailApiSession& api) {
     constexpr std::string_view action = "Upload Attachment";
     WebMailCompose* const compose = MailsBeingWritten::of(api).find(api);
-    if (!compose) return refuseOtherMail();
+    if (!compose || compose->hasLostFiles()) return refuseOtherMail();
     const HTTPBody& body = api.posted().body();
     for (std::size_t i = 0; i < body.getUploadCount(); ++i) {
         const HTTPBody::Upload upload = body.getUpload(i);

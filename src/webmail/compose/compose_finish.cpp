@@ -13,6 +13,7 @@
 #include "webmail/session/message_parts.h"
 #include "webmail/session/open_message.h"
 #include "webmail/session/picture_links.h"
+#include "webmail/session/posted_names.h"
 namespace ovx {
 namespace {
 
@@ -26,14 +27,28 @@ Result<std::uint32_t> store(AccountControl& account, const Email& mail, std::str
     return account.insertEmail(webMailClient, mail, folder, flags);
 }
 
-// One that a newer version replaces goes for good, or the versions of a draft would fill the mailbox.
-enum class DraftIs { sent, replaced };
-void deleteDraft(WebMailApiSession& api, const WebMailCompose::StoredDraft& draft, DraftIs why) {
-    AccountControl& account = api.account();
-    const Status gone = why == DraftIs::replaced
-                            ? account.undoCopies(webMailClient, {draft.uid}, draft.folder)
-                            : account.deleteEmailsByUid(webMailClient, {draft.uid}, draft.folder, false).status;
+void logDeletion(const WebMailApiSession& api, const WebMailCompose::StoredDraft& draft, const Status& gone) {
     if (gone) api.log().logResult("Delete Emails", describeMessages(draft.folder, uintToString(draft.uid)), true);
+}
+
+// Wherever it lies then, it is no draft any more, and nobody needs to read it.
+void endSentDraft(WebMailApiSession& api, const WebMailCompose::StoredDraft& draft) {
+    AccountControl& account = api.account();
+    const auto end = [&](const std::string& folder, std::uint32_t uid) {
+        return account.changeFlags(webMailClient, folder, {uid}, {.set = MailFlags::seen, .clear = MailFlags::draft});
+    };
+    if (end(draft.folder, draft.uid)) {
+        if (api.settings().useDeleteDraftsAfterSend)
+            logDeletion(api, draft, account.deleteEmailsByUid(webMailClient, {draft.uid}, draft.folder, false).status);
+        return;
+    }
+    // Another tab or mail program may have moved it since.
+    for (const DirListExEntry& folder : api.session().folderList())
+        if (const auto listing = account.viewDirectory(webMailClient, folder.name))
+            listing->mails().each([&](const MailState& mail) {
+                if (mail.flags.has(MailFlags::draft) && mail.getSuffix() == draft.suffix)
+                    (void)end(folder.name, mail.uid);
+            });
 }
 
 void markOriginalMessage(WebMailApiSession& api) {
@@ -84,11 +99,12 @@ Result<EmailPtr> buildDraft(WebMailApiSession& api, WebMailCompose& compose, Com
     return std::move(built.mail);
 }
 
-// Pictures that were copied out of received mail become parts of this one, and what cannot be had any more goes. False
-// when there is no room for them.
-bool takePictures(WebMailApiSession& api, WebMailCompose& compose, ComposeFields& fields) {
-    if (!fields.html) return true;
-    bool isDone = true;
+// Pictures that were copied out of received mail become parts of this one, and what cannot be had any more is taken
+// out.
+enum class Pictures { complete, someGone, tooLarge };
+Pictures takePictures(WebMailApiSession& api, WebMailCompose& compose, ComposeFields& fields) {
+    if (!fields.html) return Pictures::complete;
+    bool hasRoom = true, isComplete = true;
     std::unordered_map<std::string, std::string> links;  // to what was made of them
     readLinkedPictures(api, fields.body, [&](const std::string& address, const MailReader& message, int part) {
         // A second try finds what the first has taken.
@@ -100,20 +116,39 @@ bool takePictures(WebMailApiSession& api, WebMailCompose& compose, ComposeFields
             if (!file) return true;
             picture = compose.attach(api.account(), MailCreator::Attachment::file, name, std::move(*file));
         }
-        isDone = picture != nullptr;
+        hasRoom = picture != nullptr;
         if (picture) links[address] = linkTo(*picture, api);
-        return isDone;
+        return hasRoom;
     });
     fields.body = replacePictures(fields.body, [&](const std::string& address) -> std::optional<std::string> {
         if (startsWithNoCase(address, "cid:")) return std::string();
         if (!isSessionPicture(address) || compose.findPicture(address)) return {};
         const auto found = links.find(address);
-        return found == links.end() ? std::string() : found->second;
+        if (found != links.end()) return found->second;
+        isComplete = false;
+        return std::string();
     });
-    return isDone;
+    return !hasRoom ? Pictures::tooLarge : isComplete ? Pictures::complete : Pictures::someGone;
 }
 
-BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
+// Whoever writes it sees what is missing before anybody else does.
+std::optional<BaseVM> refuseIncomplete(const WebMailApiSession& api, const WebMailCompose& compose, Pictures pictures,
+                                       const ComposeFields& fields) {
+    BaseVM refusal;
+    if (pictures == Pictures::someGone) {
+        refusal = errorResponse("errorPictureGone");
+        refusal.data["body"] = fields.body;  // without it
+        return refusal;
+    }
+    auto missing = MailsBeingWritten::shownFiles(api).value_or(std::vector<std::string>());
+    std::erase_if(missing, [&](const std::string& name) { return compose.findAttachment(name); });
+    if (missing.empty()) return {};
+    refusal = errorResponse("errorAttachmentGone");
+    refusal.data["names"] = describeNames(missing);
+    return refusal;
+}
+
+BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields, bool isTooLarge) {
     constexpr std::string_view action = "Send Composed Mail";
     AccountControl& account = api.account();
     if (const auto refusal = api.systems().sendUsage.check(api.clientIp(), account.getEmailAddress().getAddress(),
@@ -121,7 +156,7 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
         api.log().logResult("Send Composed Email", MailSendUsage::reasonText(*refusal), false);
         return errorResponse("errorSendFailed");
     }
-    if (!takePictures(api, compose, fields) || compose.estimateSizeKB() >= account.getMaxMailSizeKb()) {
+    if (isTooLarge || compose.estimateSizeKB() >= account.getMaxMailSizeKb()) {
         api.log().logResult(action, "The mail exceeds the maximum mail size.", false);
         return errorResponse("errorSendFailedEmailTooLarge");
     }
@@ -146,7 +181,7 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
     if (!sent.isSent) return errorResponse("errorSendFailed");
 
     markOriginalMessage(api);
-    if (compose.draft && api.settings().useDeleteDraftsAfterSend) deleteDraft(api, *compose.draft, DraftIs::sent);
+    if (compose.draft) endSentDraft(api, *compose.draft);
     if (sent.copy) return {};
     return dataResponse({{"copyMissing", true}, {"mailboxFull", sent.copy.error() == MessageId::accountFull}});
 }
@@ -157,14 +192,14 @@ std::string firstNumberIn(const WebMailApiSession& api) {
     return first.empty() ? api.field("number") : first;
 }
 
-BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields) {
+BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields, bool isTooLarge) {
     constexpr std::string_view action = "Save Draft";
     const AccountOptions& options = api.session().accountOptions();
     if (!options.useSaveDraftsIntoDir) {
         api.log().logResult(action, "Drafts folder not enabled.", false);
         return errorResponse("errorSaveDraft");
     }
-    if (!takePictures(api, compose, fields) || 2 * compose.estimateSizeKB() >= api.account().getMaxMailSizeKb()) {
+    if (isTooLarge || 2 * compose.estimateSizeKB() >= api.account().getMaxMailSizeKb()) {
         api.log().logResult(action, "Email too large.", false);
         return errorResponse("errorSaveDraftEmailTooLarge");
     }
@@ -177,8 +212,11 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields 
         return errorResponse("errorSaveDraft");
     }
 
-    api.context().compositions.noteDraft(api.userName(), *stored, firstNumberIn(api));
-    if (compose.draft) deleteDraft(api, *compose.draft, DraftIs::replaced);
+    if (const std::string first = firstNumberIn(api); !first.empty())
+        api.context().compositions.noteDraft(api.userName(), *stored, first);
+    // For good, or the versions of a draft would fill the mailbox.
+    if (const auto& former = compose.draft)
+        logDeletion(api, *former, api.account().undoCopies(webMailClient, {former->uid}, former->folder));
     api.log().logResult(action, sizeOf(**mail), true);
     return dataResponse({{"folder", folder}, {"page", 1}, {"uid", *stored}});
 }
@@ -191,7 +229,10 @@ BaseVM finish(WebMailApiSession& api, Finish how, ComposeFields fields) {
     if (!compose || compose->hasLostFiles()) return errorResponse("errorAttachmentsLost");
     fields.inReplyTo = compose->inReplyTo;
     compose->noteText(fields);
-    BaseVM reply = (how == Finish::send ? sendComposed : saveDraft)(api, *compose, std::move(fields));
+    const Pictures pictures = takePictures(api, *compose, fields);
+    if (auto refusal = refuseIncomplete(api, *compose, pictures, fields)) return std::move(*refusal);
+    const bool isTooLarge = pictures == Pictures::tooLarge;
+    BaseVM reply = (how == Finish::send ? sendComposed : saveDraft)(api, *compose, std::move(fields), isTooLarge);
     if (reply.errors.empty()) mails.end(*compose);
     return reply;
 }
@@ -202,25 +243,40 @@ std::uint32_t markOf(const WebMailApiSession& api, ComposeFields fields) {
     return hashText(saveDraftState(std::move(fields)) + api.field("files"));
 }
 
-// Only the first of a form that is posted again does it. A draft may be saved again with another text; a mail that has
-// gone takes no corrections, and its owner must know.
+// Of a mail that has gone: who asks may have a draft of his own that holds the same.
+void endOtherCopy(WebMailApiSession& api) {
+    MailsBeingWritten& mails = MailsBeingWritten::of(api);
+    WebMailCompose* const compose = api.field("number").empty() ? nullptr : mails.find(api);
+    if (!compose) return;
+    if (compose->draft) endSentDraft(api, *compose->draft);
+    mails.end(*compose);
+}
+
+// Only the first of a form that is posted again does it, whichever of its owners that is. A draft may be saved again
+// with another text; a mail that has gone takes no corrections, and its owner must know.
 BaseVM finishOnce(WebMailApiSession& api, Finish how) {
     ComposeFields fields = readComposeForm(api);
-    const std::string number = how == Finish::send ? firstNumberIn(api) : api.field("number");
-    if (number.empty()) return finish(api, how, std::move(fields));
+    const std::string first = firstNumberIn(api);
+    if (first.empty()) return finish(api, how, std::move(fields));
 
     Compositions& compositions = api.context().compositions;
+    const auto turn = compositions.turnAt(api.userName(), first);
+    const std::scoped_lock hold(*turn);
+    const std::string sending = Compositions::sendingOf(api.userName(), first);
     const std::string composition =
-        (how == Finish::send ? Compositions::sendingOf : Compositions::savingOf)(api.userName(), number);
+        how == Finish::send ? sending : Compositions::savingOf(api.userName(), api.field("number"));
     const std::uint32_t form = markOf(api, fields);
-    if (auto last = compositions.find(composition)) {
+    for (const std::string& done : {sending, composition}) {
+        auto last = compositions.find(done);
+        if (!last || last->form != form) continue;
+        if (done == sending) endOtherCopy(api);
         BaseVM reply;
         reply.data = std::move(last->answer);
-        if (last->form == form) return reply;
-        if (how == Finish::send) {
-            api.log().logResult("Send Composed Mail", "An earlier version has gone already.", false);
-            return errorResponse("errorSentBefore");
-        }
+        return reply;
+    }
+    if (how == Finish::send && compositions.find(sending)) {
+        api.log().logResult("Send Composed Mail", "An earlier version has gone already.", false);
+        return errorResponse("errorSentBefore");
     }
     // Whoever has got no answer asks this before he puts the mail together once more.
     if (api.field("onlyIfSent") == "true") return dataResponse({{"notSent", true}});

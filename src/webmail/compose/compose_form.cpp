@@ -136,7 +136,7 @@ private:
 
         fields_ = std::move(*saved);
         if (fields_.html && !api_.settings().allowHTMLComposing) fields_.convertBodyToText();
-        compose_.draft = {api_.folder().getName(), message.state().uid};
+        compose_.draft = {api_.folder().getName(), message.state().uid, message.state().getSuffix()};
         compose_.noteText(fields_);
         OriginalMessage original(api_, compose_, message.reader(), fields_.html);
         attachments_ = original.copyAttachments();

@@ -8,10 +8,11 @@ namespace {
 
 constexpr std::size_t mostMails = 20;  // more tabs than anybody writes in
 
+bool isPost(const WebMailApiSession& api) { return api.call().request.getMethod() == HTTPMethod::post; }
+
 // Of an upload it stands in the address.
 std::string numberIn(const WebMailApiSession& api) {
-    const bool isPost = api.call().request.getMethod() == HTTPMethod::post;
-    const std::string posted = isPost ? api.field("number") : "";
+    const std::string posted = isPost(api) ? api.field("number") : "";
     return posted.empty() ? api.query("number") : posted;
 }
 
@@ -32,7 +33,17 @@ WebMailCompose* MailsBeingWritten::find(WebMailApiSession& api) {
     if (found == mails_.end()) return number.empty() ? &begin(api) : nullptr;
     mails_.splice(mails_.end(), mails_, found);
     found->keepFilesFor(api);
+    if (const auto shown = shownFiles(api)) found->keepOnly(*shown);
     return &*found;
+}
+
+// A list with an item for each file, which begins with its name.
+std::optional<std::vector<std::string>> MailsBeingWritten::shownFiles(const WebMailApiSession& api) {
+    const auto files = isPost(api) ? parseJson(api.field("files")) : std::nullopt;
+    if (!files || !files->isList()) return {};
+    std::vector<std::string> names;
+    for (std::size_t i = 0; i < files->size(); ++i) names.push_back(files->at(i).at(0).asText());
+    return names;
 }
 
 void MailsBeingWritten::end(const WebMailCompose& mail) { mails_.erase(find(uintToString(mail.number))); }

@@ -1,5 +1,8 @@
 #pragma once
 #include <list>
+#include <optional>
+#include <string>
+#include <vector>
 
 #include "webmail/compose/web_mail_compose.h"
 namespace ovx {
@@ -14,8 +17,11 @@ public:
     // alone longest goes.
     WebMailCompose& begin(WebMailApiSession& api);
     // The one that the request is about; null when it is not at hand any more, and its page must put it together again.
+    // Files that the page does not show any more go.
     // A request without a number, as scripts may send it, is about the one that was begun last.
     WebMailCompose* find(WebMailApiSession& api);
+    // The names of all files that the page shows beside the text or in it; nothing when the request does not say.
+    static std::optional<std::vector<std::string>> shownFiles(const WebMailApiSession& api);
     void end(const WebMailCompose& mail);
 
     // Whichever has the picture that this link shows.

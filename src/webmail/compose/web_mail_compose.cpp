@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/crypto/digests.h"
+#include "core/text/charsets.h"
 #include "core/text/hex.h"
 #include "platform/files.h"
 #include "webmail/session/picture_links.h"
@@ -64,7 +65,7 @@ void WebMailCompose::noteText(const ComposeFields& fields) {
 }
 
 const ComposeAttachmentFile& WebMailCompose::addAttachment(ComposeAttachmentFile attachment) {
-    const std::string given = attachment.name;
+    const std::string given = attachment.name = toUtf8(attachment.name);  // as its page names it
     for (unsigned n = 0; !names_.insert(attachment.name).second; ++n) attachment.name = uintToString(n) + "_" + given;
     return attachments_.emplace_back(std::move(attachment));
 }
@@ -93,6 +94,12 @@ const ComposeAttachmentFile* WebMailCompose::attach(const AccountControl& accoun
 void WebMailCompose::removeAttachment(std::string_view name) {
     names_.erase(std::string(name));
     std::erase_if(attachments_, [&](const auto& a) { return equalsNoCase(a.name, name); });
+}
+
+void WebMailCompose::keepOnly(const std::vector<std::string>& names) {
+    const decltype(names_) kept(names.begin(), names.end());
+    std::erase_if(names_, [&](const auto& name) { return !kept.contains(name); });
+    std::erase_if(attachments_, [&](const auto& a) { return !kept.contains(a.name); });
 }
 
 std::uint64_t WebMailCompose::estimateSizeKB(std::uint64_t extraKB) const {

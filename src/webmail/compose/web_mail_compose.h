@@ -42,6 +42,7 @@ public:
     struct StoredDraft {
         std::string folder;
         std::uint32_t uid;
+        std::string suffix;  // of its file's name, which stays when it is moved
     };
     std::optional<StoredDraft> draft;  // that it was opened from, and replaces
 
@@ -67,6 +68,7 @@ public:
     // The account's other unsent mails left no room for one of these: nobody is to go on without it.
     bool lacksRoom() const { return lacksRoom_; }
     void removeAttachment(std::string_view name);
+    void keepOnly(const std::vector<std::string>& names);
     const std::vector<ComposeAttachmentFile>& attachments() const { return attachments_; }
     // Which of them a picture in the text shows; null when it is none.
     const ComposeAttachmentFile* findPicture(std::string_view address) const;

@@ -32,10 +32,9 @@ private:
     void fillAttachments(const MessageBody& body) {
         const std::vector<bool> isInline = body.findInlineParts();
         std::vector<AttachmentEntry> attachments = listAttachments(reader_);
+        std::erase_if(attachments, std::mem_fn(&AttachmentEntry::isDraftFile));
         // The flag alone says whose it is: a stranger can send what looks like a draft.
-        const bool isDraft = !reader_.isNested() && mail_.flags.has(MailFlags::draft);
-        if (isDraft) std::erase_if(attachments, std::mem_fn(&AttachmentEntry::isDraftFile));
-        data["isDraft"] = isDraft;
+        data["isDraft"] = !reader_.isNested() && mail_.flags.has(MailFlags::draft);
         std::erase_if(attachments, [&](const AttachmentEntry& entry) { return isInline[std::size_t(entry.index)]; });
         for (AttachmentEntry& entry : attachments) entry.sizeBytes = reader_.getPartDecodedSize(entry.index);
         data["attachments"] = attachmentsToJson(attachments);
@@ -46,8 +45,7 @@ private:
         reader_.copyToAddresses(to);
         reader_.copyCcAddresses(cc);
         reader_.copyBccAddresses(bcc);
-        if (mail_.flags.has(MailFlags::draft))
-            std::erase_if(to, [](const EmailAddress& address) { return address.getAddress() == noDraftRecipient; });
+        std::erase_if(to, [](const EmailAddress& address) { return address.getAddress() == noDraftRecipient; });
         data["uid"] = mail_.uid;
         data["subject"] = reader_.getDecodedSubject();
         data["date"] = mail_.formatDate(true, false);

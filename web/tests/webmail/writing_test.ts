@@ -354,12 +354,67 @@ journey("a draft keeps its files, though answers are lost", usual, async (page, 
     await told(page, "The draft is saved.");
     assert.equal(await server.count("ann", "Drafts"), 1);
 
-    // What still stands there is sent along.
-    await pressWithoutAnswer(page, server, "Remove two.txt");
-    await button(page, "Remove two.txt").waitFor();
+    await button(page, "Remove one.txt").click();
     await send(page);
     const sent = await arrived(server, "bob");
-    assert.ok(/^Subject: Later/m.test(sent) && holds(sent, "first") && holds(sent, "second"), sent);
+    assert.ok(/^Subject: Later/m.test(sent) && !holds(sent, "first") && holds(sent, "second"), sent);
+});
+
+journey("neither a cancelled upload nor a file that has gone keeps a message back", usual, async (page, server) => {
+    await visit(page, "/compose?mailto=bob@example.org&subject=Stuck");
+    /** From the disk, where it is deleted afterwards. */
+    async function attachStick(name: string) {
+        const file = path.join(server.folder, name);
+        fs.writeFileSync(file, `the ${name}`);
+        const [chooser] = await Promise.all([page.waitForEvent("filechooser"), button(page, "Attach files").click()]);
+        await chooser.setFiles(file);
+        await button(page, `Remove ${name}`).waitFor();
+        fs.rmSync(file);
+    }
+    await attachStick("plan.txt");
+    await page.route("**/api/composeattachmentupload*", () => {}, { times: 1 });
+    await pickFile(page, button(page, "Attach files"), "late.txt", "late");
+    await button(page, "Cancel late.txt").click();
+    await button(page, "Save draft").click();
+    await told(page, "The draft is saved.");
+
+    await attachStick("list.txt");
+    await server.restart();
+    await page.locator("button", { hasText: "Send" }).dispatchEvent("click");
+    await field(dialog(page), "Password").fill("secret");
+    await button(dialog(page), "Log in").click();
+    await page.getByRole("alert").getByText("can no longer be read: list.txt").waitFor();
+    await checkAccessibility(page);
+    await button(page, "Remove list.txt").click();
+    await send(page);
+    const sent = await arrived(server, "bob");
+    assert.ok(holds(sent, "the plan.txt") && !/list|late/.test(sent), sent);
+});
+
+journey("a picture that cannot go with the text is missed before it is sent", usual, async (page, server) => {
+    await visit(page, "/compose?mailto=bob@example.org&subject=Picture");
+    await insertPicture(page, 1);
+    await button(page, "Save draft").click();
+    await told(page, "The draft is saved.");
+    const elsewhere = await page.context().newPage();
+    for (const one of [page, elsewhere]) {
+        await one.goto(page.url());
+        await expectPictures(editor(one), 1);
+    }
+    await button(elsewhere, "Save draft").click();
+    await told(elsewhere, "The draft is saved.");
+    await elsewhere.close();
+
+    await server.restart();
+    await page.locator("button", { hasText: "Send" }).dispatchEvent("click");
+    await field(dialog(page), "Password").fill("secret");
+    await button(dialog(page), "Log in").click();
+    await page.getByRole("alert").getByText("was taken out of the text").waitFor();
+    await expectPictures(editor(page), 0);
+    assert.equal(await server.count("bob"), 0);
+    await insertPicture(page, 1);
+    await send(page);
+    assertPictures(await arrived(server, "bob"), 1);
 });
 
 journey("a message that has gone takes no corrections unseen", usual, async (page, server) => {

@@ -80,7 +80,7 @@ function Writing({
         letterOf(opened),
     );
     const { html, body, importance } = form.values;
-    const attachments = useStore(composition.attachments);
+    const attachments = useStore(composition.files).filter(({ isPicture }) => !isPicture);
     const uploads = useUploads();
     const [savedAttachments, setSavedAttachments] = useState(attachments);
     const [saving, setSaving] = useState(false);
@@ -122,6 +122,15 @@ function Writing({
         navigate(mailAddress(back), { force, replace: true });
     }
 
+    /** A picture that cannot go with the text is seen to be missing before it goes. */
+    const withoutGone = <T,>({ body }: Letter, finishing: Promise<T>) =>
+        finishing.catch((error) => {
+            const isGone = error instanceof Problem && error.key === "errorPictureGone";
+            if (isGone && latest.current.values.body === body)
+                form.set({ body: composition.withPictures(String(error.data.body)) });
+            throw error;
+        });
+
     async function send(letter: Letter) {
         if (letter.to.length + letter.cc.length + letter.bcc.length === 0)
             throw new Problem("Whom is this message for?", ["to"]);
@@ -132,7 +141,7 @@ function Writing({
             action: "Send",
         };
         if (!letter.subject.trim() && !(await confirm(question))) return;
-        endAsSent(await composition.send(fieldsOf(letter)));
+        endAsSent(await withoutGone(letter, composition.send(fieldsOf(letter))));
     }
 
     function endAsSent(reply: SendReply | null) {
@@ -151,7 +160,8 @@ function Writing({
 
     async function saveDraft(letter: Letter) {
         setSaving(true);
-        const sent = await composition.saveDraft(fieldsOf(letter)).finally(() => setSaving(false));
+        const saving = withoutGone(letter, composition.saveDraft(fieldsOf(letter)));
+        const sent = await saving.finally(() => setSaving(false));
         if (sent !== false) return endAsSent(sent);
         tell("The draft is saved.");
         refreshMail();
@@ -159,7 +169,7 @@ function Writing({
         const typedMeanwhile = latest.current.values;
         form.reset(letter);
         form.set(typedMeanwhile);
-        setSavedAttachments(composition.attachments.value);
+        setSavedAttachments(composition.files.value.filter(({ isPicture }) => !isPicture));
         renamePlace(composeAddress("edit", composition.opening.folder!, composition.opening.uid!));
     }
 

@@ -41,27 +41,31 @@ export interface SendReply {
 
 type Letter = Fields & { body: string };
 
+/** One of the person's computer, or one that is stored under Files. */
+type Source = File | { stored: string };
+
+/** A file that the page shows, beside the text or in it. */
+interface Part extends Attachment {
+    isPicture?: boolean;
+    /** What to make it of again. One without came with what the message began from. */
+    source?: Source;
+}
+
 /**
- * The message being written, as far as the server holds it: its attachments, and what it answers or replaces.
+ * The message being written, as far as the server holds it: its files, and what it answers or replaces.
  *
- * The server forgets all that when the session ends and when a draft is saved. This class remembers how it came
- * about, and builds it up again before the next request that needs it.
+ * What belongs to it is what the page shows. The server forgets it with the session, and where no answer came nobody
+ * knows what it has. So before the next request it is made to hold the same again, as far as that can still be had.
+ * What cannot, it names when the message is to be sent or saved.
  */
 export class Composition {
-    /** Without the pictures that stand in the text. */
-    readonly attachments = new Store<Attachment[]>([]);
-    /** The session that holds it. */
+    readonly files = new Store<Part[]>([]);
+    /** The session in which the server holds just these. */
     private heldIn?: string;
-    private sent = false;
-    /** It was posted to be sent, and no answer came. */
-    private inDoubt = false;
-    /** The form of a draft that was posted to be saved, and no answer came. */
-    private draftInDoubt?: Fields;
-    private held: Attachment[] = [];
-    private readonly added = new Map<string, File | { stored: string }>();
-    private readonly removed = new Set<string>();
-    /** Those in the text, by their names, with the links that show them in this session. */
-    private readonly pictures = new Map<string, string>();
+    /** Whether those are among them that came with `opening`. */
+    private isOpened = false;
+    /** What was posted to finish it, unless it was refused. Without an answer it may have arrived all the same. */
+    private posted?: { name: "composesend" | "composesavedraft"; form: Fields };
     /** What the server holds of this. Every request names it, for other tabs write in the same session. */
     private number?: number;
     /** Under this it is sent once, from whichever window: a draft may be open in several. */
@@ -74,45 +78,41 @@ export class Composition {
     }
 
     async open(calls: Calls): Promise<ComposeForm> {
-        const form = await this.begin(calls);
-        this.show();
-        return form;
-    }
-
-    private async begin(calls: Calls): Promise<ComposeForm> {
         const query = this.opening;
         const form = await calls.get<ComposeForm>("compose", { ...query, number: this.number });
         // For a message that is gone the server offers a blank form, without even "Re:".
         if (query.mode && query.mode !== "edit" && !form.subject) throw api.problemOf("errorUid");
-        this.heldIn = calls.sessionId;
         this.number = form.number;
         this.firstNumber ??= form.firstNumber;
-        for (const link of linksIn(form.body)) this.pictures.set(pictureAt(link).name, link);
-        this.hold(form.attachments);
+        if (!this.isOpened) {
+            this.files.value = form.attachments ?? [];
+            this.notePictures(form.body);
+            this.isOpened = true;
+            this.heldIn = calls.sessionId;
+        }
         return form;
     }
 
     /** Answers the name that it has got. */
-    attach(file: File, options: UploadOptions, inline = false): Promise<string> {
+    attach(file: File, options: UploadOptions, isPicture = false): Promise<string> {
+        // A name that needs no escaping survives every way of writing it into a link.
+        return this.add(file, file.name.replace(isPicture ? /[^\w.-]/g : /["\\]/g, "_"), isPicture, options);
+    }
+
+    attachStored = (stored: string) => this.add({ stored }, stored);
+
+    private add(source: Source, name: string, isPicture = false, options?: UploadOptions): Promise<string> {
         return this.withServer(async (calls) => {
-            // A name that needs no escaping survives every way of writing it into a link.
-            const name = file.name.replace(inline ? /[^\w.-]/g : /["\\]/g, "_");
-            const sent = new File([file], name, { lastModified: file.lastModified });
-            return this.note(sent, await this.upload(calls, sent, options), inline);
+            const added = (await this.hand(calls, source, name, options)).at(-1)!;
+            this.note({ ...added, source, isPicture });
+            return added.name;
         });
     }
 
-    attachStored(stored: string): Promise<string> {
-        return this.withServer(async (calls) =>
-            this.note(
-                { stored },
-                await this.post(calls, "composeattachmentfilestore", { names: namesField([stored]) }),
-            ),
-        );
-    }
-
-    remove(name: string): Promise<void> {
-        return this.withServer((calls) => this.drop(calls, name));
+    /** The server hears of it with the next request. */
+    remove(name: string) {
+        this.files.value = this.files.value.filter((file) => file.name !== name);
+        this.heldIn = undefined;
     }
 
     async fetch(name: string): Promise<Blob> {
@@ -121,14 +121,14 @@ export class Composition {
     }
 
     /** The address of a picture that was attached for the text. */
-    pictureAddress = (name: string) => api.origin + this.pictures.get(name)!;
+    pictureAddress = (name: string) => api.origin + this.files.value.find((file) => file.name === name)!.link!;
 
     /** Whether it is one of them, in whatever session: another mail may have had one of that name. */
     hasPicture = (address: string) => this.linkOf(address) !== undefined;
 
     private linkOf(address: string): string | undefined {
         const { name, file } = pictureAt(address);
-        const link = this.pictures.get(name);
+        const link = this.files.value.find((one) => one.isPicture && one.name === name)?.link;
         return link !== undefined && pictureAt(link).file === file ? link : undefined;
     }
 
@@ -142,26 +142,31 @@ export class Composition {
 
     /** Makes the pictures in the text show again in a new session. */
     revive(): Promise<void> {
-        return api.inTurn(async (calls) => void (this.sent || this.inDoubt || (await this.ensureHeld(calls))));
+        return api.inTurn(async (calls) => void (this.mayBeSent() || (await this.settle(calls))));
     }
 
     /** Answers what the sender should know: that no copy could be kept. */
     async send(letter: Letter): Promise<SendReply | null> {
-        const earlier = this.inDoubt && (await this.findAnswer(letter));
+        const earlier = this.mayBeSent() && (await this.findAnswer(letter));
+        if (earlier !== false) return earlier;
+        const { folder, mode, uid } = this.original; // which is marked as answered
+        return this.withServer((calls) => this.finish(calls, "composesend", { ...letter, mode, uid }, { folder }));
+    }
+
+    /** Answers as `send` does when the message turns out to have gone already, and otherwise false. */
+    async saveDraft(letter: Letter): Promise<SendReply | null | false> {
+        const earlier = this.mayBeSent() && (await this.findAnswer(letter));
         if (earlier !== false) return earlier;
         return this.withServer(async (calls) => {
-            const { folder, mode, uid } = this.original; // which is marked as answered
-            this.inDoubt = true;
-            const reply = await this.finish<SendReply | null>(
-                calls,
-                "composesend",
-                { ...letter, mode, uid },
-                { folder },
-            ).catch(this.learn);
-            this.sent = true;
-            return reply;
+            const reply = await this.finish<StoredDraft | SendReply | null>(calls, "composesavedraft", letter);
+            if (!isDraft(reply)) return reply;
+            this.goOnFrom(reply);
+            await this.open(calls);
+            return false;
         });
     }
+
+    private mayBeSent = () => this.posted?.name === "composesend";
 
     /**
      * What the last try was answered, or false when it did not arrive. Asked before anything is built up again: a draft
@@ -171,160 +176,132 @@ export class Composition {
         return api.inTurn(async (calls) => {
             const form = { ...this.formOf(letter), firstNumber: this.firstNumber, onlyIfSent: true };
             const reply = await calls.post<SendReply | null>("composesend", form).catch(this.learn);
-            this.sent = !reply?.notSent;
-            return this.sent && reply;
+            if (!reply?.notSent) return reply;
+            this.posted = undefined;
+            return false;
         });
     }
 
-    /** From a failed try to send. */
+    private async finish<T>(
+        calls: Calls,
+        name: "composesend" | "composesavedraft",
+        letter: Letter,
+        query?: Fields,
+    ): Promise<T> {
+        this.firstNumber ??= String(this.number);
+        const form = { ...this.formOf(letter), number: this.number, firstNumber: this.firstNumber };
+        this.posted = { name, form };
+        const reply = await calls.post<T>(name, form, query).catch(this.learn);
+        this.heldIn = undefined;
+        return reply;
+    }
+
+    /** From a failed try to finish it. */
     private readonly learn = (error: unknown): never => {
-        if (isRefusal(error)) this.inDoubt = false;
-        if (error instanceof Problem && error.key === "errorSentBefore") {
-            // To the server this is another message from now on.
-            this.firstNumber = this.heldIn ? String(this.number) : undefined;
-        }
+        if (isRefusal(error)) this.posted = undefined;
+        // To the server this is another message from now on.
+        if (isRefusal(error, "errorSentBefore")) this.firstNumber = undefined;
+        if (isRefusal(error, "errorPictureGone")) this.notePictures(String(error.data.body));
         throw error;
     };
 
-    /** Answers as `send` does when the message turns out to have gone already, and otherwise false. */
-    async saveDraft(letter: Letter): Promise<SendReply | null | false> {
-        const earlier = this.inDoubt && (await this.findAnswer(letter));
-        if (earlier !== false) return earlier;
-        await this.withServer(async (calls) => {
-            this.goOnFrom(await this.finish<StoredDraft>(calls, "composesavedraft", letter));
-            await this.open(calls);
-        });
-        return false;
-    }
-
     private goOnFrom({ folder, uid }: StoredDraft) {
         this.opening = { mode: "edit", folder, uid };
-        this.added.clear();
-        this.removed.clear();
+        this.isOpened = false;
+        this.posted = undefined;
+    }
+
+    private formOf(letter: Letter): Letter {
+        const shown = picturesIn(letter.body);
+        const files = this.files.value.filter(({ name, isPicture }) => !isPicture || shown.includes(name));
+        const body = this.withPictures(letter.body, "").replace(/\r\n?|\n/g, "\r\n");
+        return { ...letter, body, files: describe(files) };
+    }
+
+    private withServer<T>(work: (calls: Calls) => Promise<T>): Promise<T> {
+        const tried = async (calls: Calls) => {
+            await this.settle(calls);
+            return work(calls).catch((error) => {
+                this.heldIn = undefined; // it may have arrived all the same
+                throw error;
+            });
+        };
+        return api.inTurn((calls) =>
+            tried(calls).catch((error) => {
+                if (isRefusal(error, "errorAttachmentsLost")) return tried(calls); // another mail needed their room
+                throw error;
+            }),
+        );
+    }
+
+    private async settle(calls: Calls) {
+        if (this.heldIn === calls.sessionId) return;
+        if (this.posted?.name === "composesavedraft") await this.findDraft(calls, this.posted.form);
+        let held = await this.keep(calls, this.files.value).catch(ifRefused(undefined));
+        if (!held) {
+            await this.open(calls).catch((error) => {
+                if (!isRefusal(error)) throw error;
+                this.opening = {}; // what it began from is gone
+                this.isOpened = true;
+                return this.open(calls);
+            });
+            const brought = this.files.value.filter(({ source }) => !source);
+            held = await this.keep(calls, brought);
+        }
+        for (const { name, source } of this.files.value) {
+            if (source && !held.some((other) => other.name === name))
+                held = await this.hand(calls, source, name).catch(ifRefused(held));
+        }
+        const links = new Map(held.map(({ name, link }) => [name, link]));
+        this.files.value = this.files.value.map((file) => ({ ...file, link: links.get(file.name) }));
+        this.heldIn = calls.sessionId;
     }
 
     /**
      * It may have arrived, and then the draft that this began from is gone. The server saves one form once, and answers
      * where it is.
      */
-    private async findDraft(calls: Calls) {
-        const draft = await calls.post<StoredDraft>("composesavedraft", this.draftInDoubt).catch(ifRefused(undefined));
-        this.draftInDoubt = undefined;
-        if (draft) this.goOnFrom(draft);
+    private async findDraft(calls: Calls, form: Fields) {
+        const reply = await calls.post<StoredDraft | null>("composesavedraft", form).catch(ifRefused(null));
+        this.posted = undefined;
+        if (isDraft(reply)) this.goOnFrom(reply);
     }
 
-    private post<T = null>(calls: Calls, name: string, fields: Fields, query?: Fields): Promise<T> {
-        return calls.post<T>(name, { ...fields, number: this.number }, query);
+    /** Leaves the server only these, and answers which of them it has. */
+    private async keep(calls: Calls, files: Part[]): Promise<Attachment[]> {
+        const form = { number: this.number, files: describe(files) };
+        return (await calls.post<Attachments>("composeattachmentupload", form)).attachments ?? [];
     }
 
-    private upload(calls: Calls, file: File, options?: UploadOptions): Promise<Attachments> {
-        return calls.upload("composeattachmentupload", { file }, { ...options, query: { number: this.number } });
-    }
-
-    private async finish<T>(calls: Calls, name: string, letter: Letter, query?: Fields): Promise<T> {
-        const shown = picturesIn(letter.body);
-        for (const picture of [...this.pictures.keys()]) {
-            if (!shown.includes(picture)) await this.drop(calls, picture);
+    /** Answers all that the server has then, the new one last. */
+    private async hand(calls: Calls, source: Source, name: string, options?: UploadOptions): Promise<Attachment[]> {
+        const { number } = this;
+        if (!(source instanceof File)) {
+            const form = { number, names: namesField([source.stored]) };
+            return (await calls.post<Attachments>("composeattachmentfilestore", form)).attachments!;
         }
-        const form = { ...this.formOf(letter), number: this.number, firstNumber: this.firstNumber };
-        try {
-            const reply = await calls.post<T>(name, form, query);
-            this.heldIn = undefined;
-            return reply;
-        } catch (error) {
-            if (!isRefusal(error) && name === "composesavedraft") this.draftInDoubt = form;
-            throw error;
+        // A browser lends a file only as long as it stays as it was when it was chosen.
+        await source
+            .slice(0, 1)
+            .arrayBuffer()
+            .catch(() => Promise.reject(api.problemOf("errorAttachmentChanged")));
+        const file = new File([source], name);
+        return (await calls.upload<Attachments>("composeattachmentupload", { file }, { ...options, query: { number } }))
+            .attachments!;
+    }
+
+    /** One takes the place of another of its name, which the server had no more. */
+    private note(part: Part) {
+        const isSame = ({ name }: Part) => name.toLowerCase() === part.name.toLowerCase();
+        const files = this.files.value;
+        this.files.value = [...files.filter((file) => !isSame(file)), { ...files.find(isSame), ...part }];
+    }
+
+    private notePictures(html: string) {
+        for (const link of linksIn(html)) {
+            const { name } = pictureAt(link);
+            this.note({ name, index: 0, sizeBytes: 0, isAttachedMail: false, link, isPicture: true });
         }
-    }
-
-    private formOf(letter: Letter): Letter {
-        const names = [...this.attachments.value.map(({ name }) => name), ...picturesIn(letter.body)];
-        const describe = (name: string) => {
-            const source = this.added.get(name);
-            return source instanceof File ? `${name} ${source.size} ${source.lastModified}` : name;
-        };
-        const body = this.withPictures(letter.body, "").replace(/\r\n?|\n/g, "\r\n");
-        return { ...letter, body, files: names.map(describe).join("\n") };
-    }
-
-    private withServer<T>(work: (calls: Calls) => Promise<T>): Promise<T> {
-        return api.inTurn(async (calls) => {
-            await this.ensureHeld(calls);
-            const tried = () =>
-                work(calls).catch((error) => {
-                    if (!isRefusal(error)) this.heldIn = undefined; // it may have arrived all the same
-                    throw error;
-                });
-            return tried().catch(async (error) => {
-                if (!(error instanceof Problem && error.key === "errorAttachmentsLost")) throw error;
-                this.heldIn = undefined; // another mail has taken the room of the files, and left it
-                await this.ensureHeld(calls);
-                return tried();
-            });
-        });
-    }
-
-    private async ensureHeld(calls: Calls) {
-        if (this.heldIn === calls.sessionId) return;
-        try {
-            if (this.draftInDoubt) await this.findDraft(calls);
-            await this.begin(calls).catch((error) => {
-                if (!isRefusal(error)) throw error;
-                this.opening = {}; // what it began from is gone
-                return this.begin(calls);
-            });
-            for (const name of this.removed) await this.delete(calls, name);
-            for (const [name, source] of this.added) {
-                const reply: Attachments = await (
-                    source instanceof File
-                        ? this.upload(calls, new File([source], name))
-                        : this.post<Attachments>(calls, "composeattachmentfilestore", {
-                              names: namesField([source.stored]),
-                          })
-                ).catch(ifRefused({ attachments: this.held }));
-                this.hold(reply.attachments);
-            }
-        } catch (error) {
-            this.heldIn = undefined;
-            throw error;
-        }
-        const expected = this.attachments.value.length;
-        this.show();
-        if (this.attachments.value.length < expected)
-            throw new Problem("An attachment is no longer there. Check the attachments and try again.");
-    }
-
-    private note(source: File | { stored: string }, { attachments }: Attachments, inline = false): string {
-        const name = attachments?.at(-1)?.name;
-        if (name === undefined || this.held.some((other) => other.name === name))
-            throw new Problem("The file could not be attached. The message may be too large with it.");
-        this.added.set(name, source);
-        if (inline) this.pictures.set(name, "");
-        this.hold(attachments);
-        this.show();
-        return name;
-    }
-
-    private async drop(calls: Calls, name: string) {
-        await this.delete(calls, name);
-        if (!this.added.delete(name)) this.removed.add(name);
-        this.pictures.delete(name);
-        this.show();
-    }
-
-    private async delete(calls: Calls, name: string) {
-        await this.post(calls, "composeattachmentdelete", { name });
-        this.hold(this.held.filter((other) => other.name !== name));
-    }
-
-    private hold(attachments: Attachment[] | null) {
-        this.held = attachments ?? [];
-        for (const { name, link } of this.held) if (link && this.pictures.has(name)) this.pictures.set(name, link);
-    }
-
-    /** Only once the server has all: what it still lacks while this is built up again is not gone. */
-    private show() {
-        this.attachments.value = this.held.filter(({ name }) => !this.pictures.has(name));
     }
 }
 
@@ -333,12 +310,15 @@ interface StoredDraft {
     uid: number;
 }
 
+const isDraft = (reply: StoredDraft | SendReply | null): reply is StoredDraft => !!reply && "uid" in reply;
+
 interface Attachments {
     attachments: Attachment[] | null;
 }
 
 /** The server itself has said no, and so has changed nothing. */
-const isRefusal = (error: unknown) => error instanceof Problem && error.key !== undefined;
+const isRefusal = (error: unknown, key?: string): error is Problem =>
+    error instanceof Problem && error.key !== undefined && (!key || error.key === key);
 
 /** For `catch`: goes on with a substitute after a refusal. */
 const ifRefused =
@@ -347,6 +327,12 @@ const ifRefused =
         if (isRefusal(error)) return substitute;
         throw error;
     };
+
+/** With what tells a file from another that had its name. */
+const describe = (files: Part[]) =>
+    JSON.stringify(
+        files.map(({ name, source }) => (source instanceof File ? [name, source.size, source.lastModified] : [name])),
+    );
 
 // A picture in the text is a link to an attachment, with its name and a fingerprint of what it shows.
 
