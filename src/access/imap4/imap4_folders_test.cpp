@@ -136,8 +136,15 @@ TEST_F(IMAP4FoldersTest, ADeletedFolderIsNoLongerSelected) {
            "> a DELETE Work\n< a OK DELETE completed.\n"
            "> a CHECK\n< a BAD Protocol Error: Check received in wrong state.\n");
     client.ask("CREATE Work");  // another one, whatever its name
-    // Whoever did not do it himself connects again.
-    expect(other, "> a CHECK\n< * BYE Connection Closing: The selected folder was renamed or deleted.\n< (gone)\n");
+    // Whoever did not do it himself connects again, and knows what became of his command.
+    const std::string bye = "< * BYE Connection Closing: The selected folder was renamed or deleted.\n< (gone)\n";
+    expect(other, "> a CHECK\n< a NO The selected folder was renamed or deleted.\n" + bye);
+    IMAP4Dialogue saving = connect("ann", "Work");
+    client.ask("RENAME Work Former");
+    saving.say("a APPEND INBOX {5+}\r\nhello\r\n");
+    EXPECT_THAT(saving.hear(), HasSubstr("APPEND completed."));
+    expect(saving, bye);
+    client.ask("RENAME Former Work");
     IMAP4Dialogue idling = connect("ann", "Work");
     idling.say("a IDLE\r\n");
     EXPECT_EQ(idling.hear(), "+ IDLE accepted, awaiting DONE");

@@ -1,6 +1,7 @@
 #include "access/imap4/imap4_handler.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/catalogue/message_store.h"
 #include "core/text/strings.h"
@@ -88,6 +89,7 @@ void IMAP4Handler::onTick() {
         selected_.announce(*latest, true, [&](std::string_view line) { queueLine(line); });
     else
         sendUpdates(Updates::all);
+    leaveGoneFolder();
 }
 
 // The words that may hold a password are hidden, also where it comes in a line of its own.
@@ -176,6 +178,7 @@ void IMAP4Handler::endCommand() {
     mechanism_ = Mechanism::none;
     challenge_.clear();
     upload_.reset();
+    leaveGoneFolder();
 }
 
 void IMAP4Handler::answer(std::string_view result, std::string_view text) {
@@ -191,7 +194,10 @@ bool IMAP4Handler::isAllowed(const Command& known) {
     const bool allowed = known.when == When::always || (known.when == When::beforeLogin && !account_) ||
                          (known.when == When::afterLogin && account_) ||
                          (known.when == When::selected && selected_.isOpen());
-    if (!allowed) bad(std::string(known.name) + " received in wrong state.");
+    if (!allowed && isFolderGone_)
+        no(folderIsGone);
+    else if (!allowed)
+        bad(std::string(known.name) + " received in wrong state.");
     return allowed;
 }
 bool IMAP4Handler::needsArguments(std::size_t least, std::size_t most) {
@@ -227,16 +233,20 @@ bool IMAP4Handler::sendUpdates(Updates updates, By whom) {
     const bool isGone =
         now ? now->getDirUid() != selected_.getDirUid() : now.error() == MessageId::accountDirectoryDoesNotExist;
     if (isGone) selected_.close();
-    if (isGone && whom == By::others) {
-        sendCommand("* BYE Connection Closing: The selected folder was renamed or deleted.");
-        closeConnection();
-    }
+    isFolderGone_ |= isGone && whom == By::others;
     if (!now || isGone) {
         changesSeen_ = ~0u;  // look again next time
         return false;
     }
     selected_.announce(*now, withExpunges, [&](std::string_view line) { queueLine(line); });
     return true;
+}
+
+// Only now: whoever has heard nothing of his command gives it again, and has his message twice.
+void IMAP4Handler::leaveGoneFolder() {
+    if (!std::exchange(isFolderGone_, false) || !isConnected()) return;
+    sendCommand("* BYE Connection Closing: " + std::string(folderIsGone));
+    closeConnection();
 }
 
 }  // namespace ovx

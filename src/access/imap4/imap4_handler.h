@@ -82,10 +82,12 @@ private:
 
     // --- The selected folder
     // Tells what changed since the client was last told. False when the folder cannot be read just now, or is gone.
-    // Then nothing is selected any more, or, when it was not the client's own command that took it away, the client has
-    // to connect again: it would ask for the folder's mail for ever.
+    // Then nothing is selected any more, and when it was not the client's own command that took it away, the client has
+    // to connect again once its command is answered: it would ask for the folder's mail for ever.
     enum class By { others, client };
     bool sendUpdates(Updates updates, By whom = By::others);
+    void leaveGoneFolder();
+    static constexpr std::string_view folderIsGone = "The selected folder was renamed or deleted.";
 
     // --- The session (imap4_handler_login.cpp)
     void handleCapability();
@@ -151,6 +153,7 @@ private:
     Accounts::OpenAccount account_;       // null until somebody has logged in
     std::optional<StandingLogin> login_;  // with the account
     IMAP4SelectedFolder selected_;
+    bool isFolderGone_ = false;  // by somebody else's hand, and the client has to hear of it
     IMAP4MailSearch search_{shared_.messages, [this](const MailState& mail, MessageLines& file) {
                                 return openStoredMessage(*account_, mail, file);
                             }};
