@@ -2,12 +2,17 @@
 
 #include <gmock/gmock.h>
 
+#include "accounts/lists/mailing_list.h"
+#include "accounts/user_edit.h"
 #include "message/dkim/dkim_keys.h"
+#include "records/access/imap4_settings.h"
+#include "records/access/pop3_settings.h"
 #include "records/accounts/account_records.h"
 #include "records/delivery/out_mail_settings.h"
 #include "records/filtering/antivirus_filtering_settings.h"
 #include "records/filtering/content_filtering_settings.h"
 #include "records/ldap/ldap_settings.h"
+#include "records/remoteadmin/remote_admin_settings.h"
 #include "records/retrieval/pop3_retr_settings.h"
 #include "records/server/logging_settings.h"
 #include "records/server/mail_server_settings.h"
@@ -75,6 +80,10 @@ TEST(SettingsTables, ShowEveryKeyOfTheFiles) {
     EXPECT_THAT(keysWithoutAMember<MailServerSettings>(generalFields),
                 UnorderedElementsAre("performantivirusfilterfirst"));
     EXPECT_THAT(keysWithoutAMember<LoggingSettings>(loggingFields), UnorderedElementsAre());
+    EXPECT_THAT(keysWithoutAMember<POP3Settings>(listeningAndSSLFields), UnorderedElementsAre());
+    EXPECT_THAT(keysWithoutAMember<IMAP4Settings>(imap4Fields), UnorderedElementsAre());
+    EXPECT_THAT(keysWithoutAMember<RemoteAdminSettings>(listeningAndSSLFields),
+                UnorderedElementsAre("defaulttemplatedir"));
     EXPECT_THAT(keysWithoutAMember<SMTPSettings>([](Fields& f, SMTPSettings& s) {
                     smtpFields(f, s);
                     spamFields(f, s.spam);
@@ -92,6 +101,17 @@ TEST(SettingsTables, ShowEveryKeyOfTheFiles) {
     EXPECT_THAT(keysWithoutAMember<Domain>(domainFields), UnorderedElementsAre());
     EXPECT_THAT(keysWithoutAMember<Group>(groupFields),
                 UnorderedElementsAre("useonlywebmaildomain", "onlywebmaildomain"));
+    EXPECT_THAT(keysWithoutAMember<User>([](Fields& f, const User& u) {
+                    UserEdit edit;
+                    edit.user = u;
+                    userFields(f, edit);
+                }),
+                UnorderedElementsAre());
+    EXPECT_THAT(keysWithoutAMember<MailingListSettings>([](Fields& f, const MailingListSettings& s) {
+                    MailingList list(s);
+                    mailingListFields(f, list);
+                }),
+                UnorderedElementsAre());
 }
 
 }  // namespace
