@@ -288,6 +288,13 @@ TEST_F(SMTPDataTest, AsksMailingListsToo) {
     EXPECT_EQ(send(post, "sales@example.com"),
               "452 Delivery failed: The mailing list has reached its limit of messages for today.");
     EXPECT_EQ(send("Subject: remove me\r\n\r\n.\r\n", "sales@example.com"), accepted);
+
+    settings.allowAutoAdd = settings.useAutoAddSubject = true;
+    settings.maxAddressesPerDay = 0;
+    registry.putMailingList("example.com", settings);
+    load();
+    EXPECT_EQ(send("Subject: add me\r\n\r\n.\r\n", "sales@example.com"),
+              "554 Delivery failed: Exceeded maximum addresses per day limit.");
 }
 
 TEST_F(SMTPDataTest, KeepsACopyForTheSenderOnlyOfWhatWasTaken) {

@@ -183,13 +183,13 @@ private:
         return settings_.autoAddSubject.empty() || containsTextNoCase(subject_, settings_.autoAddSubject);
     }
     Handled addSender() {
-        if (!newMails_) return {};
         if (list_.hasAddress(from_)) return ignored("Who wants to join is a member.");
         today_.rollDay();
         if (const std::string_view reason = findAddLimit(); !reason.empty()) {
             notify(settings_.notifyOnAddFail, "Failed To Add Address", reason);
-            return ignored(reason);
+            return unwanted(reason);
         }
+        if (!newMails_) return {};
         if (!list_.addAddress(from_)) return ignored("The address cannot be a member.");
         today_.recordAdd(mail_.getRemoteIp());
         list_.stateChanged_ = true;
@@ -198,6 +198,10 @@ private:
                     readBody(settings_.addedMessageBodyIsFilePath, settings_.addedMessageBody,
                              settings_.addedMessageBodyFilePath));
         notify(settings_.notifyOnAdd, "Email Address Added");
+        // Who asks after this one is refused before the list sees his message.
+        if (const std::string_view reason = findAddLimit(); !reason.empty())
+            notify(settings_.notifyOnAddFail, "Failed To Add Address",
+                   std::string(reason) + " Whoever asks next is refused.");
         return {};
     }
     // The limit that keeps the sender out; empty when there is none.

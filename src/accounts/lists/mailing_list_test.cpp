@@ -156,8 +156,10 @@ TEST_F(MailingLists, AddAndRemoveWhoeverAsks) {
     EXPECT_EQ(send({"x@x.com", ""}), (Texts{"Welcome -> x@x.com", "None -> admin@example.com"}));
     EXPECT_EQ(send({"X@x.com", ""}), Texts());
     EXPECT_EQ(send({"y@x.com", "hello"}), Texts());
-    EXPECT_EQ(send({"y@x.com", ""}).size(), 2u);
-    EXPECT_EQ(send({"z@x.com", ""}), Texts{"Exceeded maximum addresses per IP per day limit. -> admin@example.com"});
+    const std::string limit = "Exceeded maximum addresses per IP per day limit.";
+    EXPECT_EQ(send({"y@x.com", ""}), (Texts{"Welcome -> y@x.com", "None -> admin@example.com",
+                                            limit + " Whoever asks next is refused. -> admin@example.com"}));
+    EXPECT_EQ(send({"z@x.com", ""}), Texts{limit + " -> admin@example.com"});
     EXPECT_EQ(members(), "x@x.com y@x.com ");
     EXPECT_EQ(send({"x@X.com", "please remove me now"}), (Texts{"Bye -> x@X.com", "None -> admin@example.com"}));
     EXPECT_EQ(send({"x@X.com", "please remove me now"}), Texts());
