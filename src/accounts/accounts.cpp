@@ -105,8 +105,9 @@ bool Accounts::load(Errors& errors, RegistryLoad what) {
 bool Accounts::areUsersLoaded() const { return state_->get()->isWhollyKnown(); }
 bool Accounts::lacksSomething() const {
     const auto registry = state_->get();
-    return !registry->isWhollyKnown() || std::any_of(registry->domains.begin(), registry->domains.end(),
-                                                     std::mem_fn(&RegistryDomain::lacksAllowedUsers));
+    return !registry->isWhollyKnown() || registry->lacksUsers ||
+           std::any_of(registry->domains.begin(), registry->domains.end(),
+                       std::mem_fn(&RegistryDomain::lacksAllowedUsers));
 }
 void Accounts::closeIdleAccounts() { state_->openAccounts.closeIdle(); }
 std::vector<OpenAccountEntry> Accounts::getOpenAccounts() const { return state_->openAccounts.getEntries(); }

@@ -58,6 +58,7 @@ public:
     std::string accountRoot;
     bool useOnlyEmailLogin = false;  // a login is an address, never a bare user name
     bool useODBC = false;            // users live in the database
+    bool lacksUsers = false;         // which has lost some, perhaps for a moment: they are here still
 
     NamedList<RegistryDomain> domains;
     NamedList<Group> groups;  // the default group is always there
@@ -87,6 +88,8 @@ public:
     bool mayTakeAccounts(std::string_view domain) const;
     Status canAddUser(std::string_view domain) const;  // also whether it has room for one more
     Status canAddMailingList(std::string_view domain) const;
+    // A user, a list or an alias: whether a record of another kind has the address.
+    AccountChange canHaveName(RecordKind kind, std::string_view name, std::string_view domain) const;
     std::size_t countUsers() const;
     std::size_t countMailingLists() const;
     FolderIndex& folderIndex() const { return *folderIndex_; }  // ask through accounts/registry/record_files.h

@@ -13,6 +13,19 @@ bool isNewWithDotAtAnEnd(std::string_view former, std::string_view name) {
 }
 }  // namespace
 
+AccountChange Registry::canHaveName(RecordKind kind, std::string_view name, std::string_view domain) const {
+    const bool isAlias = kind == RecordKind::aliases;
+    const std::string detail = isAlias ? "Alias: " + joinAddress(name, domain) : "";
+    if (kind != RecordKind::users && findUser(name, domain))
+        return refuseRecord(isAlias ? MessageId::aliasExistsAsUser : MessageId::mailingListExistsAsUser, detail);
+    if (kind != RecordKind::mailingLists && findMailingList(name, domain))
+        return refuseRecord(isAlias ? MessageId::aliasExistsAsMailingList : MessageId::userExistsAsMailingList, detail);
+    const Alias* alias = isAlias ? nullptr : aliases.lookup(name, domain);
+    if (!alias) return {};
+    return refuseRecord(kind == RecordKind::users ? MessageId::userExistsAsAlias : MessageId::mailingListExistsAsAlias,
+                        "In account: " + joinAddress(alias->user, alias->userDomain));
+}
+
 AccountChange Registry::validateDomain(std::string_view oldName, const Domain& domain) {
     if (const Status valid = domain.validate(); !valid) return refuseRecord(valid.error(), {});
     const std::string& name = domain.name;
@@ -73,10 +86,7 @@ AccountChange Registry::validateMailingList(std::string_view oldName, std::strin
     if (isNewWithDotAtAnEnd(oldName, name)) return refuseRecord(MessageId::invalidMailingListUserName, {});
     if ((isNew || renamed) && domain->mailingLists.contains(name))
         return refuseRecord(MessageId::mailingListAlreadyExists, {});
-    if (domain->users.contains(name)) return refuseRecord(MessageId::mailingListExistsAsUser, {});
-    if (const Alias* alias = aliases.lookup(name, domainName))
-        return refuseRecord(MessageId::mailingListExistsAsAlias,
-                            "In account: " + joinAddress(alias->user, alias->userDomain));
+    if (AccountChange free = canHaveName(RecordKind::mailingLists, name, domainName); !free) return free;
     const bool addsOne = !domain->mailingLists.contains(renamed && !moved ? oldName : std::string_view(name));
     if (const Status can = addsOne ? canAddMailingList(domainName) : Status(); !can) return refuseRecord(can, {});
 
@@ -114,9 +124,7 @@ AccountChange Registry::checkUserAliases(std::string_view oldUser, std::string_v
         const std::string_view local = address.getLocalPart(), domain = address.getDomain();
         if (user.hasName(local) && equalsNoCase(domain, domainName)) continue;
         if (equalsNoCase(local, oldUser) && equalsNoCase(domain, oldDomain)) continue;
-        const std::string detail = "Alias: " + joinAddress(local, domain);
-        if (findUser(local, domain)) return refuseRecord(MessageId::aliasExistsAsUser, detail);
-        if (findMailingList(local, domain)) return refuseRecord(MessageId::aliasExistsAsMailingList, detail);
+        if (AccountChange free = canHaveName(RecordKind::aliases, local, domain); !free) return free;
     }
     return {};
 }
@@ -134,9 +142,7 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
 
     if (isNewWithDotAtAnEnd(oldUser, name)) return refuseRecord(MessageId::invalidUserName, {});
     if ((isNew || renamed) && domain->users.contains(name)) return refuseRecord(MessageId::userAlreadyExists, {});
-    if (domain->mailingLists.contains(name)) return refuseRecord(MessageId::userExistsAsMailingList, {});
-    if (const Alias* alias = aliases.lookup(name, domainName))
-        return refuseRecord(MessageId::userExistsAsAlias, "In account: " + joinAddress(alias->user, alias->userDomain));
+    if (AccountChange free = canHaveName(RecordKind::users, name, domainName); !free) return free;
     if (AccountChange free = checkUserAliases(oldUser, oldDomain, domainName, user, addresses); !free) return free;
     const bool keepsGroup = before && before->group == user.group;
     if (!keepsGroup && !findGroup(user.group.str())) return refuseRecord(MessageId::groupDoesNotExist, {});

@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <chrono>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -51,7 +52,8 @@ private:
     WaitingUsers waiting_;
     std::string odbcSource_;  // what tells one database and table from another; empty for "users.ini"
     bool isDatabaseRead_ = false;
-    std::optional<std::chrono::milliseconds> emptySince_;  // by the steady clock: the database, which had users
+    // Whom the database has had and lacks, by the steady clock; an empty address when nobody knows who it was.
+    std::map<std::string, std::chrono::milliseconds, LessNoCase> missingSince_;
 };
 
 // The file among them that says who waits.

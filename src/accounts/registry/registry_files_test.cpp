@@ -261,8 +261,8 @@ TEST_F(RegistryFilesTest, ADatabaseThatIsDownTakesNobodyAway) {
     EXPECT_FALSE(platform::fileExists(folder / "users.ini"));
 }
 
-// As it is during a nightly transfer from elsewhere.
-TEST_F(RegistryFilesTest, ATableThatIsEmptyForAMomentTakesNobodyAway) {
+// As it is while a nightly script empties it and enters everybody anew.
+TEST_F(RegistryFilesTest, ATableThatIsBeingFilledTakesNobodyAway) {
     const TestDatabase database;
     database.describeIn(settings);
     settings.useODBC = true;
@@ -274,37 +274,40 @@ TEST_F(RegistryFilesTest, ATableThatIsEmptyForAMomentTakesNobodyAway) {
         ASSERT_EQ(table.openTable(false), "");
         EXPECT_EQ(work(table), "");
     };
-    const auto fill = [](ODBCAccess& t) { return t.writeUser({true, "a.com", "ann", "secret", "", "C:/mail/ann"}); };
-    const auto empty = [](ODBCAccess& table) { return table.deleteDomainUsers("a.com"); };
-    EXPECT_EQ(load(), std::vector<MessageId>());  // a new one may be empty
-    change(fill);
-    EXPECT_EQ(load(), std::vector<MessageId>());
-
+    const auto enter = [&](const std::string& user) {
+        change([&](ODBCAccess& t) { return t.writeUser({true, "a.com", user, "secret", "", "C:/mail/" + user}); });
+    };
+    const auto empty = [&] { change([](ODBCAccess& table) { return table.deleteDomainUsers("a.com"); }); };
     platform::ClockShift clock(std::chrono::minutes(0));
-    for (const auto& next : {0, 1}) {
-        change(empty);
-        EXPECT_EQ(load(), std::vector<MessageId>{MessageId::usersNotLoaded}) << next;
-        clock.advance(std::chrono::minutes(9));
-        EXPECT_EQ(load(), std::vector<MessageId>{MessageId::usersNotLoaded}) << next;
-        EXPECT_EQ(users(), "ann@a.com ");
-        RegistryFiles restarted{Logging(logFile, texts)};
-        Registry unknown;
-        std::vector<MessageId> errors;
-        EXPECT_FALSE(restarted.load(unknown, settings, errors));
-        EXPECT_FALSE(unknown.isKnown(RecordKind::users));
-        if (next == 1) break;
-        change(fill);
+    const auto usersAfter = [&](int minutes) {
+        clock.advance(std::chrono::minutes(minutes));
         EXPECT_EQ(load(), std::vector<MessageId>());
-    }
-    clock.advance(std::chrono::minutes(1));
-    EXPECT_EQ(load(), std::vector<MessageId>());
-    EXPECT_EQ(users(), "");
+        return users() + (registry.lacksUsers ? "and looks again" : "");
+    };
+    EXPECT_EQ(usersAfter(0), "");  // a new one may be empty
+    for (const auto* user : {"ann", "bob", "cid"}) enter(user);
+    EXPECT_EQ(usersAfter(0), "ann@a.com bob@a.com cid@a.com ");
 
-    change(fill);
-    EXPECT_EQ(load(), std::vector<MessageId>());
-    registry.remove(RecordKind::users, {"ann"}, "a.com");  // an administrator deletes the last one
-    change(empty);
-    EXPECT_EQ(load(), std::vector<MessageId>());
+    empty();
+    EXPECT_EQ(usersAfter(0), "ann@a.com bob@a.com cid@a.com and looks again");
+    RegistryFiles restarted{Logging(logFile, texts)};  // which cannot know who is missing
+    Registry unknown;
+    std::vector<MessageId> errors;
+    EXPECT_FALSE(restarted.load(unknown, settings, errors));
+    EXPECT_FALSE(unknown.isKnown(RecordKind::users));
+    enter("ann");
+    EXPECT_EQ(usersAfter(9), "ann@a.com bob@a.com cid@a.com and looks again");
+    enter("bob");  // it takes long
+    EXPECT_EQ(usersAfter(9), "ann@a.com bob@a.com cid@a.com and looks again");
+    EXPECT_EQ(usersAfter(9), "ann@a.com bob@a.com cid@a.com and looks again");
+    EXPECT_EQ(usersAfter(1), "ann@a.com bob@a.com ");  // he was deleted there
+
+    registry.remove(RecordKind::users, {"ann"}, "a.com");  // whom an administrator deletes is gone at once
+    empty();
+    EXPECT_EQ(usersAfter(0), "bob@a.com and looks again");
+    EXPECT_EQ(usersAfter(10), "");
+    enter("bob");
+    EXPECT_EQ(usersAfter(0), "bob@a.com ");
 }
 
 TEST_F(RegistryFilesTest, ChangedPasswordsSurviveAReloadAndGoToTheirPlace) {

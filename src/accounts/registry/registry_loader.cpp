@@ -304,25 +304,50 @@ private:
                        "Load users. Successfully read " + std::to_string(good) + " records, " + std::to_string(bad) +
                            " bad records found.",
                        true);
-        if (users.empty() && !isEmptyForGood(note)) {
-            log_.logResult("Load", "Load users. The table is empty and had users before, so it is read again.", false);
+        keepMissing(users, note);
+        if (!files_.missingSince_.empty() && !registry_.isKnown(RecordKind::users)) {
             errors_.push_back(MessageId::usersNotLoaded);
             return false;
         }
-        files_.emptySince_.reset();
         note.setUsers(!users.empty());
         takeWaiting(users, note);
         registry_.setKnown(RecordKind::users, true);
         replaceUsers(users);
-        return files_.isDatabaseRead_ = true;
+        files_.isDatabaseRead_ = !registry_.lacksUsers;
+        return true;
     }
-    // A table that is being filled anew has nobody for a moment, and nobody's mail is refused for that.
-    bool isEmptyForGood(const DatabaseNote& note) {
-        const bool mayHaveHad = registry_.isKnown(RecordKind::users) ? registry_.countUsers() > 0 : note.saysUsers();
-        if (!mayHaveHad) return true;
+    // A table that is being filled anew lacks people for a while, and nobody's mail is refused for that: whoever is
+    // missing stays until he has been so for ten minutes, and longer while others come back. At a start nobody knows
+    // yet who he is, but only that there was somebody.
+    void keepMissing(UsersByDomain& users, const DatabaseNote& note) {
         const auto now = platform::steadyNow();
-        if (!files_.emptySince_) files_.emptySince_ = now;
-        return now - *files_.emptySince_ >= std::chrono::minutes(10);
+        const auto former = std::exchange(files_.missingSince_, {});
+        std::vector<std::pair<std::string, const User*>> missing;
+        bool isBeingFilled = false;
+        for (const RegistryDomain& domain : registry_.domains) {
+            const auto there = users.find(domain->name.str());
+            for (const User& user : domain.users)
+                if (there == users.end() || !there->second.contains(user.name.str()))
+                    missing.emplace_back(domain->name.str(), &user);
+                else if (!former.empty() && former.contains(joinAddress(user.name.str(), domain->name.str())))
+                    isBeingFilled = true;
+        }
+        const auto isGone = [&](const std::string& address) {
+            const auto known = former.find(address);
+            const auto since = known == former.end() || isBeingFilled ? now : known->second;
+            const bool isForGood = now - since >= std::chrono::minutes(10);
+            if (!isForGood) files_.missingSince_.emplace(address, since);
+            return isForGood;
+        };
+        if (!registry_.isKnown(RecordKind::users) && users.empty() && note.saysUsers()) (void)isGone({});
+        for (const auto& [domain, user] : missing)
+            if (!isGone(joinAddress(user->name.str(), domain))) users[domain].put(*user);
+        registry_.lacksUsers = !files_.missingSince_.empty();
+        if (registry_.lacksUsers && files_.missingSince_.size() != former.size())
+            log_.logResult("Load",
+                           "Load users. " + std::to_string(files_.missingSince_.size()) +
+                               " who were in the table are missing. They stay until it is certain that they are gone.",
+                           false);
     }
 
     bool loadMailingLists(bool force) {
@@ -429,10 +454,11 @@ void RegistryFiles::adoptSettings(Registry& registry, const MailServerSettings& 
     }
     registry.useODBC = settings.useODBC;
     waiting_ = settings.useODBC ? WaitingUsers() : WaitingUsers(registry.accountRoot + std::string(changedPasswords));
+    registry.lacksUsers = false;
     odbcSource_ = source;
     for (FileStamp& stamp : stamps_) stamp.forget();
     isDatabaseRead_ = false;
-    emptySince_.reset();
+    missingSince_.clear();
     stored_.fill(std::nullopt);
 }
 
