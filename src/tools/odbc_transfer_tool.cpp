@@ -1,9 +1,9 @@
 #include "tools/odbc_transfer_tool.h"
 
-#include <unordered_map>
 #include <unordered_set>
 
 #include "accounts/odbc/odbc_access.h"
+#include "accounts/registry/record_files.h"
 #include "accounts/registry/registry.h"
 #include "accounts/users_file.h"
 #include "core/files/file_access.h"
@@ -13,6 +13,7 @@
 #include "tools/registry_held_alone.h"
 namespace ovx {
 
+// Both sides are read first, as rows of the table. So whatever cannot be read, or is empty, changes nothing.
 class AccountToolIniToODBC::Run {
 public:
     Run(AccountToolIniToODBC& tool, const MailServerSettings& settings)
@@ -20,113 +21,140 @@ public:
 
     void transfer(bool toTable, bool merge) {
         if (!went(table_.open(), MessageId::odbcConnectFailed)) return;
-        if (!went(table_.openTable(!toTable), MessageId::odbcTableNotOpened)) return;
         Accounts& accounts = tool_.system_.server().getAccounts();
-        RegistryHeldAlone registry(accounts);
-        if (!went(registry.take(root_))) return;
-        if ((toTable || merge) && !went(readUsersFile(root_, file_))) return;
-
-        Addresses known, there;
-        if (!went(readKnown(known))) return;
-        if (toTable) {
-            if (removeFormerUsers(known)) fillTable(known);
-            went(writeKnown(known));
-        } else if (readTable(*accounts.getRegistry(), there)) {
-            if (!there.empty()) dropFormerUsers(known, there);
-            if (went(writeUsersFile(root_, file_))) went(writeKnown(there));
-        }
-        table_.close();
+        RegistryHeldAlone held(accounts);
+        if (!went(held.take(root_))) return;
         Accounts::Errors errors;
+        (void)accounts.load(errors);  // what has waited for the database is there then
+        registry_ = accounts.getRegistry();
+        isIntoUse_ = toTable == registry_->useODBC;
+
+        Rows inTable, inFile;
+        if (!readTable(inTable)) return;
+        if (const Status read = readFile(inFile); (toTable || merge || isIntoUse_) && !went(read)) return;
+        if (!went(readKnown())) return;
+        if ((toTable ? inFile : inTable).empty())
+            return refuse(toTable ? "\"users.ini\" has no users" : "the table has no users");
+        if (registry_->lacksUsers)
+            return refuse("somebody is filling the table, or has just deleted users there: try again in ten minutes");
+        if (toTable ? fillTable(inTable, inFile) : fillFile(inTable, inFile, merge)) went(writeKnown());
+        table_.close();
+        errors.clear();
         if (!accounts.load(errors) && !errors.empty()) went(errors.front());
     }
 
 private:
-    // Whom the table had after the last transfer. Who is in the file and was in the table, but is there no more, was
-    // deleted while the database was in use, or has another name since.
+    using Rows = std::vector<ODBCUserRow>;
     using Addresses = std::unordered_set<std::string, HashNoCase, EqualNoCase>;
-    std::string knownFile() const { return root_ + "transferredusers.txt"; }
-    Status readKnown(Addresses& known) const {
-        FileAccessTxt list;
-        if (const auto opened = list.open(knownFile()); !opened)
-            return opened.isAbsent() ? Status() : Status(MessageId::usersNotLoaded, opened.cause());
-        for (std::string line; list.readLine(line);) known.insert(line);
-        return list.hasFailed() ? Status(MessageId::usersNotLoaded, list.cause()) : Status();
+    static std::string addressOf(const ODBCUserRow& row) {
+        return joinAddress(User::fromOdbcRow(row).name.str(), row.domain);
     }
-    Status writeKnown(const Addresses& known) const {
-        std::string text;
-        for (const std::string& address : known) text += address + "\r\n";
-        return statusOf(platform::replaceFile(knownFile(), text).cause(), MessageId::usersNotSaved);
-    }
-    void dropFormerUsers(const Addresses& known, const Addresses& there) {
-        SettingsFileIni kept;
-        for (std::size_t i = 0; i < file_.getSectionCount(); ++i) {
-            const SettingsFileIni& section = file_.getSectionAt(i);
-            const std::string address = addressOf(section);
-            if (known.contains(address) && !there.contains(address))
-                tool_.change([&] { tool_.removed_.push_back(address); });
-            else
-                kept.addSection("-")->parse(section.text());
-        }
-        file_ = std::move(kept);
-    }
-
-    static std::string addressOf(const SettingsFileIni& section) {
-        return joinAddress(section.getValue("user").value_or(""), section.getValue("domain").value_or(""));
-    }
-    using SectionsByAddress = std::unordered_map<std::string, SettingsFileIni*, HashNoCase, EqualNoCase>;
-    SectionsByAddress usersInFile() {
-        SectionsByAddress all;
-        for (std::size_t i = 0; i < file_.getSectionCount(); ++i) {
-            SettingsFileIni& section = file_.getSectionAt(i);
-            all.emplace(addressOf(section), &section);
-        }
+    static Addresses addressesOf(const Rows& rows) {
+        Addresses all;
+        for (const ODBCUserRow& row : rows) all.insert(addressOf(row));
         return all;
     }
 
-    // This comes first: should the database take a former name for another's, he is written afterwards.
-    bool removeFormerUsers(Addresses& known) {
-        const SectionsByAddress inFile = usersInFile();
-        if (inFile.empty()) return true;
-        std::vector<ODBCUserRow> former;
+    bool readTable(Rows& rows) {
         if (!went(table_.openTable(true), MessageId::odbcTableNotOpened)) return false;
-        while (!table_.isEndOfUsers()) {
-            ODBCUserRow row;
-            if (tool_.shouldStop() || !went(table_.readNextUser(row), MessageId::odbcRecordNotRead)) return false;
-            if (!inFile.contains(joinAddress(row.user, row.domain))) former.push_back(std::move(row));
+        while (!table_.isEndOfUsers())
+            if (tool_.shouldStop() || !went(table_.readNextUser(rows.emplace_back()), MessageId::odbcRecordNotRead))
+                return false;
+        return true;
+    }
+    Status readFile(Rows& rows) {
+        Status read = readUsersFile(root_, file_);
+        for (std::size_t i = 0; i < file_.getSectionCount(); ++i)
+            rows.push_back(toUserRow(file_.getSectionAt(i), settings_.encryptPasswords));
+        return read;
+    }
+
+    // Whom the table had after the last transfer. One of them who is on one side alone was deleted on the other since,
+    // or has another name there.
+    std::string knownFile() const { return root_ + "transferredusers.txt"; }
+    Status readKnown() {
+        FileAccessTxt list;
+        if (const auto opened = list.open(knownFile()); !opened)
+            return opened.isAbsent() ? Status() : Status(MessageId::usersNotLoaded, opened.cause());
+        for (std::string line; list.readLine(line);) known_.insert(line);
+        return list.hasFailed() ? Status(MessageId::usersNotLoaded, list.cause()) : Status();
+    }
+    Status writeKnown() const {
+        std::string text;
+        for (const std::string& address : known_) text += address + "\r\n";
+        return statusOf(platform::replaceFile(knownFile(), text).cause(), MessageId::usersNotSaved);
+    }
+
+    // The side that is in use keeps all whom it has as they are. Whoever it lacks comes as if somebody made him there.
+    Rows whoComes(const Rows& from, const Rows& to) {
+        if (!isIntoUse_) return from;
+        const Addresses there = addressesOf(to);
+        Rows all;
+        for (const ODBCUserRow& row : from)
+            if (const std::string address = addressOf(row); !there.contains(address) && mayCome(row, address))
+                all.push_back(row);
+        return all;
+    }
+    bool mayCome(const ODBCUserRow& row, const std::string& address) {
+        if (known_.contains(address)) {
+            tell("Left out: " + address + ", who was deleted since the last conversion.");
+            return false;
         }
+        const User user = User::fromOdbcRow(row);
+        Status free = registry_->canHaveName(RecordKind::users, user.name.str(), row.domain).status;
+        if (free && !registry_->mayTakeAccounts(row.domain)) free = MessageId::domainModeAllowsNoUsers;
+        if (free && isAccountFolder(*registry_, user.dir)) free = MessageId::invalidAccountDirectory;
+        if (free) return true;
+        tell("Left out: " + address + ". " + tool_.system_.server().getMessage(free.error()));
+        return count(went({free.error(), address}));
+    }
+
+    bool fillTable(const Rows& inTable, const Rows& inFile) {
+        const Rows coming = whoComes(inFile, inTable);
         if (!went(table_.openTable(false), MessageId::odbcTableNotOpened)) return false;
-        for (const ODBCUserRow& row : former) {
-            if (tool_.shouldStop()) return false;
-            if (!went(table_.deleteUser(row.user, row.domain), MessageId::odbcRecordNotUpdated)) continue;
-            known.erase(joinAddress(row.user, row.domain));
-            tool_.change([&] { tool_.removed_.push_back(joinAddress(row.user, row.domain)); });
+        // This comes first: should the database take a former name for another's, he is written afterwards.
+        if (!isIntoUse_) removeFormerUsers(inTable, addressesOf(inFile));
+        expect(coming.size());
+        for (const ODBCUserRow& row : coming) {
+            if (tool_.shouldStop() || !table_.isModifying()) break;
+            const std::string address = addressOf(row);
+            if (!count(went(table_.writeUser(row), MessageId::odbcRecordNotUpdated))) continue;
+            known_.insert(address);
+            if (isIntoUse_) tell("Added: " + address);
         }
         return true;
     }
-    void fillTable(Addresses& known) {
-        tool_.change([&] { tool_.counts_.total = unsigned(file_.getSectionCount()); });
-        for (std::size_t i = 0; i < file_.getSectionCount() && !tool_.shouldStop() && table_.isModifying(); ++i) {
-            const SettingsFileIni& section = file_.getSectionAt(i);
-            const ODBCUserRow row = toUserRow(section, settings_.encryptPasswords);
-            if (count(went(table_.writeUser(row), MessageId::odbcRecordNotUpdated))) known.insert(addressOf(section));
+    void removeFormerUsers(const Rows& inTable, const Addresses& inFile) {
+        for (const ODBCUserRow& row : inTable) {
+            const std::string address = addressOf(row);
+            if (inFile.contains(address)) continue;
+            if (tool_.shouldStop()) return;
+            if (!went(table_.deleteUser(row.user, row.domain), MessageId::odbcRecordNotUpdated)) continue;
+            known_.erase(address);
+            tell("Removed: " + address);
         }
     }
 
-    bool readTable(const Registry& registry, Addresses& there) {
-        const SectionsByAddress inFile = usersInFile();
-        while (!table_.isEndOfUsers()) {
-            ODBCUserRow row;
-            if (tool_.shouldStop()) return false;
-            if (!went(table_.readNextUser(row), MessageId::odbcRecordNotRead)) return count(false);
-            const std::string name = User::fromOdbcRow(row).name, address = joinAddress(name, row.domain);
-            const bool mayCome = registry.mayTakeAccounts(row.domain) || registry.findUser(name, row.domain);
-            if (!count(went(mayCome ? Status() : Status(MessageId::domainModeAllowsNoUsers, address)))) continue;
-            there.insert(address);
-            const auto known = inFile.find(address);
-            putUserRow(known != inFile.end() ? *known->second : *file_.addSection("-"), row,
-                       settings_.encryptPasswords);
+    bool fillFile(const Rows& inTable, const Rows& inFile, bool merge) {
+        const Rows coming = whoComes(inTable, inFile);
+        const Addresses there = addressesOf(inTable);
+        SettingsFileIni next;
+        for (std::size_t i = 0; i < inFile.size(); ++i) {
+            const std::string address = addressOf(inFile[i]);
+            const bool comesAnew = there.contains(address);
+            if (isIntoUse_ || (merge && !comesAnew && !known_.contains(address)))
+                next.addSection("-")->parse(file_.getSectionAt(i).text());
+            else if (!comesAnew)
+                tell("Removed: " + address);
         }
-        return true;
+        expect(coming.size());
+        for (const ODBCUserRow& row : coming) {
+            putUserRow(*next.addSection("-"), row, settings_.encryptPasswords);
+            count(true);
+            if (isIntoUse_) tell("Added: " + addressOf(row));
+        }
+        known_ = there;
+        return went(writeUsersFile(root_, next));
     }
 
     bool went(const Status& outcome) {
@@ -136,12 +164,16 @@ private:
     bool went(std::string said, MessageId failure) {
         return went(said.empty() ? Status() : Status(failure, std::move(said)));
     }
+    void refuse(std::string why) { (void)went({MessageId::usersNotLoaded, std::move(why)}); }
+    void tell(std::string line) {
+        tool_.change([&] { tool_.changes_.push_back(std::move(line)); });
+    }
+    void expect(std::size_t users) {
+        tool_.change([&] { tool_.counts_.total = tool_.counts_.failed + unsigned(users); });
+        if (isIntoUse_ && users == 0 && tool_.getChanges().empty()) tell("Nobody was missing.");
+    }
     bool count(bool isDone) {
-        tool_.change([&] {
-            Counts& counts = tool_.counts_;
-            ++(isDone ? counts.done : counts.failed);
-            counts.total = std::max(counts.total, counts.done + counts.failed);
-        });
+        tool_.change([&] { ++(isDone ? tool_.counts_.done : tool_.counts_.failed); });
         return isDone;
     }
 
@@ -150,6 +182,9 @@ private:
     const std::string& root_;
     ODBCAccess table_;
     SettingsFileIni file_;
+    Addresses known_;
+    std::shared_ptr<const Registry> registry_;  // as it was before
+    bool isIntoUse_ = false;                    // to where people log in
 };
 
 AccountToolIniToODBC::AccountToolIniToODBC(MailSystem& system)
@@ -173,7 +208,7 @@ unsigned AccountToolIniToODBC::getProcessedCount() const {
 
 void AccountToolIniToODBC::forgetRun() {
     counts_ = {};
-    removed_.clear();
+    changes_.clear();
     result_ = {};
 }
 

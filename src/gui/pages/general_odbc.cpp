@@ -4,6 +4,7 @@
 #include "gui/tools/tool_dialogs.h"
 #include "records/server/connect_string.h"
 #include "records/server/mail_server_settings.h"
+#include "server/mail_system.h"
 namespace ovx {
 
 PageGeneralODBC::PageGeneralODBC(SettingsNode& node, MailServerSettings& s)
@@ -71,12 +72,19 @@ void PageGeneralODBC::createTable() {
                     "ODBC database table creation failed");
 }
 
+bool PageGeneralODBC::isDatabaseInUse() const {
+    return node.system().server().getSettings<MailServerSettings>()->useODBC;
+}
+
 void PageGeneralODBC::convertToODBC() {
     constexpr std::string_view caption = "Convert file to ODBC";
     if (!confirmToContinue(this, caption,
-                           "Warning, converting users stored in the current file system to the ODBC database will "
-                           "cause all users in the current file system to be added to the ODBC database, and others "
-                           "to be removed from it. The file system users will remain unchanged."))
+                           isDatabaseInUse()
+                               ? "The ODBC database is in use. It gets the users whom only the file system has; it "
+                                 "loses nobody, and no password changes."
+                               : "Warning, converting users stored in the current file system to the ODBC database "
+                                 "will cause all users in the current file system to be added to the ODBC database, "
+                                 "and others to be removed from it. The file system users will remain unchanged."))
         return;
     const BoxAnswer answer = messageBox(this, caption,
                                         "Do you want to add all users from the current file system to the ODBC "
@@ -88,7 +96,14 @@ void PageGeneralODBC::convertToODBC() {
 }
 
 void PageGeneralODBC::convertToFile() {
-    constexpr std::string_view caption = "Convert ODBC to file";
+    constexpr std::string_view caption = "Convert ODBC to file", transfer = "Transfer ODBC to file";
+    if (!isDatabaseInUse()) {
+        if (confirmToContinue(this, caption,
+                              "The file system is in use. It gets the users whom only the ODBC database has; it loses "
+                              "nobody, and no password changes."))
+            convert(ODBCTransfer::mergeIntoFile, transfer);
+        return;
+    }
     if (!confirmToContinue(this, caption,
                            "Warning, converting users stored in the ODBC database to the current file system could "
                            "cause some users in the current file system to be lost. The ODBC database users will "
@@ -102,8 +117,7 @@ void PageGeneralODBC::convertToFile() {
         " 3) Select Cancel to abort the conversion process.",
         BoxSign::warning, BoxButtons::yesNoCancel);
     if (merges == BoxAnswer::cancel) return;
-    convert(merges == BoxAnswer::yes ? ODBCTransfer::mergeIntoFile : ODBCTransfer::replaceFile,
-            "Transfer ODBC to file");
+    convert(merges == BoxAnswer::yes ? ODBCTransfer::mergeIntoFile : ODBCTransfer::replaceFile, transfer);
 }
 
 void PageGeneralODBC::convert(ODBCTransfer way, std::string_view caption) {

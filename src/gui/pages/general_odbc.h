@@ -16,6 +16,7 @@ private:
                      std::string_view success, std::string_view failureCaption);
     void testDatabase();
     void createTable();
+    bool isDatabaseInUse() const;  // whatever the page shows
     void convertToODBC();
     void convertToFile();
     void convert(ODBCTransfer way, std::string_view caption);

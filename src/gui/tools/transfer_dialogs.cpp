@@ -90,7 +90,7 @@ private:
         summary_ = "Total Users:\t" + to_string(total);
         if (way_ == ODBCTransfer::fileToODBC) summary_ += "\r\nRemaining Users:\t" + to_string(total - done - failed);
         summary_ += "\r\nUsers Converted:\t" + to_string(done) + "\r\nUsers Failed:\t" + to_string(failed);
-        for (const std::string& user : tool_->getRemoved()) summary_ += "\r\nRemoved:\t" + user;
+        for (const std::string& change : tool_->getChanges()) summary_ += "\r\n" + change;
     }
     void finish(bool wasStopped) override {
         const Status result = tool_->getResult();

@@ -96,7 +96,7 @@ auto transferStatusOf(const MailServer& server) {
     return [&server](const AccountToolIniToODBC& tool, JobStatusRecord& status) {
         status.action = status.running ? converting.firstAction : completed;
         status.progress = {tool.getTotalCount(), tool.getDoneCount(), tool.getFailedCount()};
-        for (const std::string& user : tool.getRemoved()) status.lines.push_back("Removed: " + user);
+        status.lines = tool.getChanges();
         if (const Status result = tool.getResult(); !result) {
             const std::string detail = result.cause().empty() ? "" : ": " + result.cause();
             status.failures.push_back({"ODBC Database", server.getMessage(result.error()) + detail});

@@ -35,7 +35,7 @@ function describeState(job: Job): string {
     const { running, stopped, action, failures } = job;
     if (stopped) return "Stopped.";
     if (running) return action || "Starting…";
-    if (hasFailed(job)) return "Failed.";
+    if (hasFailed(job) || (failures && job.progress?.convertedOk === 0)) return "Failed.";
     const ended = action || "Completed.";
     return failures && !ended.includes("found") ? `${ended} ${counted(failures.length, "problem")} found.` : ended;
 }

@@ -4,10 +4,12 @@ import { counted } from "../../common/format";
 import { Icon } from "../../common/icons";
 import { choice } from "../../common/kinds";
 import { List } from "../../common/list";
+import { Loaded, useLoad } from "../../common/load";
 import { Page } from "../../common/shell";
 import { useStore } from "../../common/store";
+import { api } from "../api";
 import { folderPath } from "../forms/kinds";
-import { field, flag, is, needed, rows, when } from "../forms/rows";
+import { field, flag, needed, rows, when } from "../forms/rows";
 import { JobView } from "./job_view";
 import { tools } from "./jobs";
 import { ToolForm } from "./tool_form";
@@ -90,40 +92,70 @@ const installationTable = rows<Installation>(
 );
 
 async function transferInstallation(values: Installation) {
-    const text = `The settings within ${values.path} take the place of this server’s own. Accounts and email that are here stay, and the others are added; but what an earlier transfer brought and was deleted here since stays deleted. This cannot be undone.`;
+    const text = `The settings within ${values.path} take the place of this server’s own. Accounts, their addresses and email that are here stay, and the others are added; but what an earlier transfer brought and was deleted here since stays deleted. This cannot be undone.`;
     if (await confirm({ title: "Transfer this installation?", text, action: "Transfer", danger: true }))
         await tools.start("ovxtransfer/start", values);
 }
 
 const odbcTransfer = { direction: "to-odbc", merge: true };
 
-const odbcTable = rows<typeof odbcTransfer>(
-    field(
-        "direction",
-        "Direction",
-        choice([
-            ["to-odbc", "File system to ODBC"],
-            ["to-file", "ODBC to file system"],
-        ]),
-    ),
-    when(
-        is("direction", "to-file"),
-        flag(
-            "merge",
-            "Merge with the users of the file system",
-            "Otherwise those are overwritten, and some could be lost.",
+const odbcTable = (usesDatabase: boolean) =>
+    rows<typeof odbcTransfer>(
+        field(
+            "direction",
+            "Direction",
+            choice([
+                ["to-odbc", "File system to ODBC"],
+                ["to-file", "ODBC to file system"],
+            ]),
         ),
-    ),
-);
+        when(
+            ({ direction }) => usesDatabase && direction === "to-file",
+            flag(
+                "merge",
+                "Merge with the users of the file system",
+                "Otherwise those are overwritten, and some could be lost.",
+            ),
+        ),
+    );
 
-async function transferUsers(values: typeof odbcTransfer) {
-    const danger = values.direction === "to-odbc" || !values.merge;
+const sideOf = (isDatabase: boolean) => (isDatabase ? "ODBC database" : "file system");
+
+async function transferUsers(values: typeof odbcTransfer, usesDatabase: boolean) {
+    const toDatabase = values.direction === "to-odbc";
+    const [from, to] = [sideOf(!toDatabase), sideOf(toDatabase)];
+    const replaces = toDatabase !== usesDatabase && (toDatabase || !values.merge);
     const text =
-        values.direction === "to-odbc"
-            ? "The ODBC database gets all users of the file system, and others that it has are removed. The file system users remain unchanged."
-            : `The users of the ODBC database ${danger ? "replace" : "are added to"} those of the file system${danger ? "" : ", which loses whom the database has lost since the last conversion"}. The database remains unchanged.`;
-    if (await confirm({ title: "Convert the users?", text, action: "Convert", danger }))
+        toDatabase === usesDatabase
+            ? `The ${to}, where people log in, gets the users whom only the ${from} has. It loses nobody, and no password changes.`
+            : replaces
+              ? `The ${to} gets all users of the ${from}, and others that it has are removed. The ${from} remains unchanged.`
+              : `The users of the ${from} are added to those of the ${to}, which loses whom the ${from} has lost since the last conversion. The ${from} remains unchanged.`;
+    if (await confirm({ title: "Convert the users?", text, action: "Convert", danger: replaces }))
         await tools.start("odbctransfer/start", values);
+}
+
+function Conversion() {
+    const load = useLoad(() => api.get<{ useODBC: boolean }>("general"));
+    return (
+        <Loaded load={load}>
+            {({ useODBC }) => (
+                <>
+                    <p class="hint">
+                        Convert user information, with the database that is saved under{" "}
+                        <a href="/general?tab=odbc">General</a>. The <strong>{sideOf(useODBC)}</strong> is in use:
+                        people log in with the users that it has.
+                    </p>
+                    <ToolForm
+                        table={odbcTable(useODBC)}
+                        initial={{ ...odbcTransfer, direction: useODBC ? "to-file" : "to-odbc" }}
+                        action="Convert"
+                        run={(values) => transferUsers(values, useODBC)}
+                    />
+                </>
+            )}
+        </Loaded>
+    );
 }
 
 export function Transfers() {
@@ -143,11 +175,7 @@ export function Transfers() {
                 <JobView slot={tools} kinds={["ovx-transfer"]} />
                 <section class="card">
                     <h2>Between files and ODBC</h2>
-                    <p class="hint">
-                        Convert user information, with the database that is saved under{" "}
-                        <a href="/general?tab=odbc">General</a>.
-                    </p>
-                    <ToolForm table={odbcTable} initial={odbcTransfer} action="Convert" run={transferUsers} />
+                    <Conversion />
                 </section>
                 <JobView slot={tools} kinds={["odbc-transfer"]} />
             </div>
