@@ -71,9 +71,10 @@ public:
         tool_.setStatusText(initialising);
         if (!went("All", files_.check()) || !went("All", former_.status())) return;
         older_.emplace(platform::findAnyCase(source_));
-        for (const OlderAccounts::Foreign& foreign : older_->foreign())
-            went(foreign.what + ": " + foreign.path, MessageId::accountsDirectoryAccessFailed);
-        if (!older_->foreign().empty() || !went("All", older_->status()) || !checkSpace() || !copyAndLoad()) return;
+        if (!went("All", older_->status())) return;
+        for (const auto& [what, why] : older_->foreign()) went(what, why);
+        for (const auto& [file, why] : older_->unreadable()) went(file, why);
+        if (!older_->foreign().empty() || !checkSpace() || !copyAndLoad()) return;
         if (!former_.broughtSettings()) {
             tool_.setStatusText("Converting WebMail settings...");
             WebMailSettings webMail = *server_.getSettings<WebMailSettings>();
@@ -121,6 +122,7 @@ private:
         if (const std::string error = source.useODBC ? testODBCDatabase(source) : ""; !error.empty())
             return went("All", {MessageId::odbcConnectFailed, error});
         older_->comeTo(*accounts_.getRegistry(), source.accountPath.str());
+        former_.begin();
         copy();
         if (tool_.shouldStop()) return false;
 
@@ -129,9 +131,7 @@ private:
         if (!converted.ok) return went("All", {MessageId::importUtf8ConversionFailed, converted.message});
         tool_.setStatusText("Converted " + uintToString(converted.changed) + " of " + uintToString(converted.total) +
                             " settings files to UTF-8.");
-        const auto tellLeftOut = [this](const std::string& address) {
-            went("Account " + address, MessageId::domainModeAllowsNoUsers);
-        };
+        const auto tellLeftOut = [this](const std::string& what, const Status& why) { went(what, why); };
         if (!went("All", older_->bringRegistry(*accounts_.getRegistry(), source, former_, tellLeftOut))) return false;
         if (!former_.broughtSettings() && !went("All", bringGeneralSettings(source))) return false;
         MailServer::Errors errors;

@@ -11,7 +11,7 @@ import subprocess
 import time
 import unittest
 
-from mail_server import LIMIT, MailServer, free_ports, run_tests, wait_until
+from mail_server import LIMIT, MailServer, free_ports, run_tests, settings_files, wait_until
 
 
 class Server(MailServer):
@@ -182,6 +182,7 @@ class StopWhileJobsRun(unittest.TestCase):
         older = server.folder / "older/config"
         for folder in *orphans, older:
             folder.mkdir(parents=True)
+        settings_files.write_configuration(older.parent, "older.example", {"bob": "secret"}, {})
         for number in range(2000):
             (older / f"{number}.txt").write_text(f"Subject: {number}\r\n\r\nText\r\n")
         relay = {"method": "relay", "relayHost": "127.0.0.1", "relayPort": silent, "implicitSSLPort": 465}

@@ -18,6 +18,9 @@ FormerImports::FormerImports() {
     if (!status_) return;
     // Lists were once written without a word about settings, which came each time.
     broughtSettings_ = brought(settings) || (!known_.empty() && !brought(begun));
+}
+
+void FormerImports::begin() {
     (void)list_.open(file, FileOpen::append);
     if (!broughtSettings_) note(begun);
 }

@@ -14,6 +14,7 @@ public:
     static constexpr std::string_view file = "config\\imported.txt";
     FormerImports();
     const Status& status() const { return status_; }  // of the list: unless it could be read, nobody knows what came
+    void begin();                                     // this run brings something: before the first note
 
     // Names tell things apart without regard to letter case.
     bool brought(std::string_view thing) const { return known_.contains(HashNoCase()(thing)); }

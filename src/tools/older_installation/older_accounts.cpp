@@ -6,6 +6,7 @@
 #include <set>
 
 #include "accounts/odbc/odbc_access.h"
+#include "accounts/registry/record_files.h"
 #include "accounts/registry/registry_files.h"
 #include "accounts/users_file.h"
 #include "core/files/folders.h"
@@ -19,19 +20,19 @@ namespace {
 bool isFull(std::string_view path) {
     return path.starts_with('\\') || path.starts_with('/') || (path.size() > 1 && path[1] == ':');
 }
-// What tells the records of a file apart.
+// What tells the records of a file apart: a name, or a domain and a name in it.
+std::string keyOf(std::string_view name, std::string_view inside = {}) {
+    return toLowerCase(std::string(name) + "\n" + std::string(inside));
+}
 std::string keyOf(const SettingsFileIni& record, RecordKind kind) {
-    const auto join = [&](std::string_view one, std::string_view other) {
-        return toLowerCase(std::string(record.getValue(one).value_or("")) + "\n" +
-                           std::string(record.getValue(other).value_or("")));
-    };
+    const auto value = [&](std::string_view key) { return record.getValue(key).value_or(""); };
     switch (kind) {
-        case RecordKind::domains: return join("domain", "");
-        case RecordKind::groups: return join("group", "");
-        case RecordKind::sharedAddressBooks: return join("name", "");
+        case RecordKind::domains: return keyOf(value("domain"));
+        case RecordKind::groups: return keyOf(value("group"));
+        case RecordKind::sharedAddressBooks: return keyOf(value("name"));
         case RecordKind::users:
-        case RecordKind::mailingLists: return join("domain", "user");
-        case RecordKind::aliases: return join("address", "");
+        case RecordKind::mailingLists: return keyOf(value("domain"), value("user"));
+        case RecordKind::aliases: return keyOf(value("address"));
     }
     return {};
 }
@@ -72,9 +73,21 @@ Status addToTable(const MailServerSettings& settings, const SettingsFileIni& use
 
 }  // namespace
 
+platform::Done readWhole(const std::string& path, SettingsFileIni& file) {
+    FileStamp stamp;
+    stamp.loadIfChanged(path, file);
+    return platform::fileIsAbsent(path) ? platform::Cause::absent() : stamp.whyUnreadable();
+}
+
 OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
     SettingsFileIni general;
-    (void)general.load(platform::findAnyCase(folder_ + "config\\mailserver.ini"));
+    const auto read = readWhole(platform::findAnyCase(folder_ + "config\\mailserver.ini"), general);
+    if (!read) {
+        status_ = {MessageId::importGeneralSettingsNotLoaded,
+                   read.isAbsent() ? "this is no installation's program folder: it has no \"config/mailserver.ini\""
+                                   : read.cause().text()};
+        return;
+    }
     general_ = SettingsStoreIni<MailServerSettings>::read(general);
     const std::string stored = normalizeFolderPath(general.getValue("accountpath").value_or(""));
     if (!stored.empty()) {
@@ -82,12 +95,16 @@ OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
         root_ = convert(stored);
         look("Accounts", stored);
     }
+    if (foreign_.empty() && !platform::folderExists(platform::findAnyCase(folder_ + root_)))
+        foreign_.push_back({"Accounts: " + root_, MessageId::accountsDirectoryAccessFailed});
     for (std::size_t i = 0; i < recordKinds; ++i) {
         SettingsFileIni& file = files_.emplace_back();
+        const RecordKindTexts& texts = textsOf(RecordKind(i));
         if (RecordKind(i) == RecordKind::users && general_.useODBC)
             status_ = readTable(general_, file);
-        else
-            (void)file.load(platform::findAnyCase(folder_ + root_ + std::string(textsOf(RecordKind(i)).file)));
+        else if (const auto whole = readWhole(platform::findAnyCase(folder_ + root_ + std::string(texts.file)), file);
+                 !whole && (RecordKind(i) == RecordKind::users || !whole.isAbsent()))
+            unreadable_.push_back({std::string(texts.file), {texts.notLoaded, whole.cause()}});
     }
     const auto eachPath = [this](auto&& take) {
         for (std::size_t i = 0; i < recordKinds; ++i)
@@ -106,6 +123,9 @@ OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
                  : (kind == RecordKind::users ? "User " : "Mailing List ") + name + "@" + domain,
              path);
     });
+    const SettingsFileIni& users = files_[std::size_t(RecordKind::users)];
+    for (std::size_t at = 0; at < users.getSectionCount(); ++at)
+        mailboxes_.insert(toLowerCase(realPathOf(folder_ + mailboxOf(users.getSectionAt(at)))));
 }
 
 // The first full path with an end that is there tells where the beginning of all others was.
@@ -119,7 +139,8 @@ void OlderAccounts::findFormerFolder(const std::string& path) {
 }
 void OlderAccounts::look(const std::string& what, std::string_view path) {
     const std::string here = convert(path);
-    if (isFull(here) || leadsOut(here)) foreign_.push_back({what, std::string(path)});
+    if (isFull(here) || leadsOut(here))
+        foreign_.push_back({what + ": " + std::string(path), MessageId::accountsDirectoryAccessFailed});
     const std::string_view place = std::string_view(here).substr(here.starts_with(".\\") ? 2 : 0);
     if (!place.empty() && !startsWithNoCase(place, root_)) otherPlaces_.emplace_back(place);
 }
@@ -129,14 +150,37 @@ bool OlderAccounts::holds(std::string_view file) const {
            });
 }
 
+std::string OlderAccounts::mailboxOf(const SettingsFileIni& user) const {
+    const std::string folder = normalizeFolderPath(user.getValue("dir").value_or(""));
+    if (!folder.empty()) return convert(folder);
+    return root_ + std::string(user.getValue("domain").value_or("")) + "\\" +
+           std::string(user.getValue("user").value_or("")) + "\\";
+}
+bool OlderAccounts::isMailboxOfNobody(const std::string& folder) const {
+    if (!holds(folder)) return false;
+    const std::string real = toLowerCase(realPathOf(folder_ + folder));
+    for (std::string_view around = real; !around.empty(); around = getFolderPart(around))
+        if (mailboxes_.contains(around)) return false;  // users store what they like
+    return platform::fileExists(platform::findAnyCase(folder_ + folder + "\\config.ini"));
+}
+
 void OlderAccounts::comeTo(const Registry& here, const std::string& accountRoot) {
     placesHere_ = {{root_, accountRoot}};
     const SettingsFileIni& users = files_[std::size_t(RecordKind::users)];
+    std::set<std::string, LessNoCase> taken;
+    for (std::size_t at = 0; at < users.getSectionCount(); ++at) taken.insert(mailboxOf(users.getSectionAt(at)));
     for (std::size_t at = 0; at < users.getSectionCount(); ++at) {
         const SettingsFileIni& record = users.getSectionAt(at);
         const User* user = here.findUser(record.getValue("user").value_or(""), record.getValue("domain").value_or(""));
-        const std::string mailbox = convert(normalizeFolderPath(record.getValue("dir").value_or("")));
-        if (user && !user->dir.empty() && !mailbox.empty()) placesHere_.insert_or_assign(mailbox, user->dir);
+        const std::string mailbox = mailboxOf(record);
+        if (user) {
+            if (!user->dir.empty()) placesHere_.insert_or_assign(mailbox, user->dir);
+            continue;
+        }
+        std::string free = mailbox;
+        for (unsigned n = 1; isAccountFolder(here, placeHere(free)) || (n > 1 && taken.contains(free)); ++n)
+            free = mailbox.substr(0, mailbox.size() - 1) + "_" + uintToString(n) + "\\";
+        if (free != mailbox) placesHere_.emplace(mailbox, placeHere(free));
     }
 }
 std::string OlderAccounts::placeHere(const std::string& path) const {
@@ -166,6 +210,38 @@ SettingsFileIni OlderAccounts::convertRecord(const SettingsFileIni& record) cons
     return converted;
 }
 
+// Why a record that has never come stays away; nothing when it comes, or is here.
+Status OlderAccounts::admit(const SettingsFileIni& record, RecordKind kind, const Registry& here,
+                            const std::vector<Keys>& there) const {
+    const auto value = [&](std::string_view key) { return record.getValue(key).value_or(""); };
+    const auto isThere = [&](RecordKind other, const std::string& key) {
+        return there[std::size_t(other)].contains(key);
+    };
+    const EmailAddress alias(value("address"));
+    if (isThere(kind, keyOf(record, kind))) {
+        const Alias* same =
+            kind == RecordKind::aliases ? here.aliases.lookup(alias.getLocalPart(), alias.getDomain()) : nullptr;
+        return same && !same->leadsTo(value("foruser"), value("fordomain")) ? MessageId::aliasExistsForAnotherUser
+                                                                            : Status();
+    }
+    switch (kind) {
+        case RecordKind::users:
+            if (const auto group = value("ingroup");
+                !group.empty() && !equalsNoCase(group, defaultGroupName) && !isThere(RecordKind::groups, keyOf(group)))
+                return MessageId::groupDoesNotExist;
+            [[fallthrough]];
+        case RecordKind::mailingLists:
+            if (!isThere(RecordKind::domains, keyOf(value("domain")))) return MessageId::domainDoesNotExist;
+            if (!here.mayTakeAccounts(value("domain"))) return MessageId::domainModeAllowsNoUsers;
+            return here.canHaveName(kind, value("user"), value("domain")).status;
+        case RecordKind::aliases:
+            if (!isThere(RecordKind::users, keyOf(value("fordomain"), value("foruser"))))
+                return MessageId::userDoesNotExist;
+            return here.canHaveName(kind, alias.getLocalPart(), alias.getDomain()).status;
+        default: return {};
+    }
+}
+
 Status OlderAccounts::bringRegistry(const Registry& here, const MailServerSettings& source, FormerImports& former,
                                     const TellLeftOut& tellLeftOut) const {
     const std::string& target = source.accountPath.str();
@@ -175,35 +251,35 @@ Status OlderAccounts::bringRegistry(const Registry& here, const MailServerSettin
         return statusOf(held, MessageId::accountsDirectoryAccessFailed);
     platform::JointReplacement change(target);
     std::vector<std::string> brought;
+    std::vector<Keys> there(recordKinds);  // whoever names others follows them in the order of the kinds
     for (std::size_t i = 0; i < recordKinds; ++i) {
         const auto kind = RecordKind(i);
         const std::string name(textsOf(kind).file);
         const bool isInDatabase = kind == RecordKind::users && source.useODBC;
         const bool staysHere = kind != RecordKind::groups || here.countUsers() > 0;
         SettingsFileIni merged;
-        if (const auto read = staysHere && !isInDatabase ? merged.load(target + name) : platform::Done();
+        if (const auto read = staysHere && !isInDatabase ? readWhole(target + name, merged) : platform::Done();
             !read && !read.isAbsent())
             return statusOf(read, textsOf(kind).notLoaded);
-        std::set<std::string> known;
         for (std::size_t at = 0; at < merged.getSectionCount(); ++at)
-            known.insert(keyOf(merged.getSectionAt(at), kind));
-        const auto isKnown = [&](const SettingsFileIni& record, const std::string& key) {
-            return isInDatabase ? here.findUser(record.getValue("user").value_or(""),
-                                                record.getValue("domain").value_or("")) != nullptr
-                                : known.contains(key);
-        };
+            there[i].insert(keyOf(merged.getSectionAt(at), kind));
+        if (isInDatabase)
+            for (const RegistryDomain& domain : here.domains)
+                for (const User& user : domain.users) there[i].insert(keyOf(domain->name.str(), user.name.str()));
         for (std::size_t at = 0; at < files_[i].getSectionCount(); ++at) {
             const SettingsFileIni& record = files_[i].getSectionAt(at);
             const std::string key = keyOf(record, kind), identity = name + "\n" + key;
-            const bool isNew = !isKnown(record, key) && !(staysHere && former.brought(identity));
-            const std::string domain(record.getValue("domain").value_or(""));
-            if (isNew && (kind == RecordKind::users || kind == RecordKind::mailingLists) &&
-                !here.mayTakeAccounts(domain)) {
-                tellLeftOut(joinAddress(record.getValue("user").value_or(""), domain));
+            const bool wasHere = staysHere && former.brought(identity);
+            if (const Status can = wasHere ? Status() : admit(record, kind, here, there); !can) {
+                tellLeftOut(kind == RecordKind::aliases
+                                ? "Alias " + std::string(record.getValue("address").value_or(""))
+                                : "Account " + joinAddress(record.getValue("user").value_or(""),
+                                                           record.getValue("domain").value_or("")),
+                            can);
                 continue;
             }
             brought.push_back(identity);
-            if (isNew) merged.addSection("-")->parse(convertRecord(record).text());
+            if (!wasHere && there[i].insert(key).second) merged.addSection("-")->parse(convertRecord(record).text());
         }
         if (merged.getSectionCount() == 0) continue;
         if (const Status added = isInDatabase

@@ -53,6 +53,14 @@ bool isOfRegistry(std::string_view name) {
     return false;
 }
 
+// Half of a settings file would be in force here as if somebody had chosen that.
+platform::Done copyWhole(const std::string& from, const std::string& to) {
+    SettingsFileIni settings;
+    if (endsWithNoCase(from, ".ini") && !isStoredByUser(from))
+        if (const auto whole = readWhole(from, settings); !whole) return whole;
+    return platform::copyFile(from, to, true).cause();
+}
+
 // What tells a file of an account from all others, wherever its owner has moved a message within the mailbox.
 std::string identityOf(const std::string& file, std::uint64_t size) {
     const auto mail = MessageFileName::parse(file);
@@ -142,7 +150,12 @@ void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, cons
                       const Failure& fail) const {
     const std::string& accountRoot = accounts.root();
     KnownMailbox known;
+    std::vector<std::string> ownerless;
     const auto enter = [&](const std::string& folder) {
+        if (accounts.isMailboxOfNobody(folder)) {  // whoever is missing gets his mail when he comes
+            ownerless.push_back(folder);
+            return false;
+        }
         tell(folder);
         const bool isOfAccount = accounts.holds(folder + "\\");
         if (isOfAccount && former.brought(folder)) return true;  // who has deleted it gets it again with new mail alone
@@ -166,8 +179,12 @@ void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, cons
             if (isOfAccount && startsWithNoCase(file, accountRoot) &&
                 file.size() == accountRoot.size() + getFileNamePart(file).size() && isOfRegistry(getFileNamePart(file)))
                 return true;
-            identity = identityOf(file, platform::getFileSize(folder_ + file).value_or(0));
+            const std::uint64_t size = platform::getFileSize(folder_ + file).value_or(0);
+            identity = identityOf(file, size);
             if (former.brought(identity)) return true;
+            // Of a mail it may be the part that came when a copy had broken off.
+            if (MessageFileName::parse(target) && platform::getFileSize(target).value_or(size) < size)
+                (void)platform::removeFile(target);
             if (platform::fileExists(target) || (isOfAccount && known.has(folder_ + file, target))) {
                 former.note(identity);
                 return true;
@@ -175,13 +192,16 @@ void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, cons
             (void)createFolderPath(getFolderPart(target));
             if (isOfAccount) target = known.withNewNumber(target);
         }
-        if (const auto copied = platform::copyFile(folder_ + file, target, true); !copied)
+        if (const auto copied = copyWhole(folder_ + file, target); !copied)
             fail(file, statusOf(copied, MessageId::importCopyFailed));
         else if (comesOnce)
             former.note(identity), known.noteBrought(target);
         return true;
     };
     if (const auto walked = walk(copyFile, enter); !walked) fail("All", statusOf(walked, MessageId::importCopyFailed));
+    if (!ownerless.empty())
+        fail("Left behind: " + uintToString(ownerless.size()) + " mailboxes, such as " + ownerless.front(),
+             MessageId::userDoesNotExist);
     if (former.broughtSettings()) return;
     copyKeys("certs", "SSL Certificates", tell, fail);
     copyKeys("dkim", "DKIM Keys", tell, fail);

@@ -247,6 +247,30 @@ journey("users are imported, moved, cloned, renamed and exported", setup(), asyn
     await waitUntil("the cleanup", () => !fs.existsSync(path.join(server.folder, "config/accounts/example.net")));
 });
 
+journey("what cannot be moved here changes nothing, and the page says why", setup(), async (page, server) => {
+    const script = await Script.logIn(server);
+    const database = { odbcConnectString: `Driver=SQLite3;Database=${path.join(server.folder, "users.db")}` };
+    await script.post("odbc/createtables", database);
+    await script.post("general", database);
+    await logIn(page, "/transfers");
+    await page.getByText("The file system is in use").waitFor();
+    await field(page, "Direction").selectOption("ODBC to file system");
+    await button(page, "Convert").click();
+    await dialog(page).getByText("It loses nobody, and no password changes.").waitFor();
+    await answer(page, "Convert");
+    const conversion = page.getByRole("region", { name: "ODBC transfer" });
+    await conversion.getByText("Failed.").waitFor();
+    await conversion.getByText("the table has no users").waitFor();
+    await checkAccessibility(page);
+
+    await fill(page, { "Folder of the previous installation": path.join(server.folder, "config") });
+    await button(page, "Transfer").click();
+    await answer(page, "Transfer");
+    const transfer = page.getByRole("region", { name: "Transfer from an installation" });
+    await transfer.getByText("this is no installation's program folder").waitFor();
+    assert.deepEqual((await script.get("accounts/users?domain=example.org")).users.length, 1);
+});
+
 journey("a shared address book takes contacts from a file and from the users", setup(), async (page, server) => {
     await logIn(page, "/books/edit");
     await fill(page, { Name: "All" });
