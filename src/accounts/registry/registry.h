@@ -2,7 +2,6 @@
 #include <array>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -133,10 +132,6 @@ public:
     // administers everybody is the provider, and his are only those that nobody else administers. Empty where there is
     // but one customer: he shares with nobody.
     std::string customerOf(std::string_view domain) const;
-    // Who administers a domain can make accounts in all that are linked to it. The domains of each such hand: this one
-    // alone, and this one with others. None where nobody else has accounts.
-    using DomainNames = std::set<std::string, LessNoCase>;
-    std::vector<DomainNames> domainsInOneHand(std::string_view domain) const;
 
     // --- Changes, for a working copy ---
     // Each checks the record and its name against all others and enters it, in the place of the old one when there are

@@ -181,6 +181,7 @@ bool Registry::isAdministrator(const EmailAddress& name) const {
 }
 
 std::string Registry::customerOf(std::string_view domain) const {
+    using DomainNames = std::set<std::string, LessNoCase>;
     const auto hasOthers = [&](const DomainNames& his) {
         return std::ranges::any_of(domains, [&](const RegistryDomain& one) {
             return one->enabled && one->isStandard() && !one.users.empty() && !his.contains(one->name.str());
@@ -216,26 +217,6 @@ std::string Registry::customerOf(std::string_view domain) const {
                 own.insert(hand.begin(), hand.end());
     }
     return hasOthers(own) ? toLowerCase(*own.begin()) : std::string();
-}
-
-std::vector<Registry::DomainNames> Registry::domainsInOneHand(std::string_view name) const {
-    std::vector<DomainNames> hands;
-    const auto add = [&](DomainNames own) {
-        const auto isOfOthers = [&](const RegistryDomain& one) {
-            return one->enabled && one->isStandard() && !one.users.empty() && !own.contains(one->name.str());
-        };
-        if (std::ranges::any_of(domains, isOfOthers)) hands.push_back(std::move(own));
-    };
-    add({std::string(name)});
-    for (const RegistryDomain& one : domains) {
-        const std::vector<std::string>& linked = one->multiDomainAdmin.items();
-        const bool isAdministrator = one->useDomainAdmins && one->useMultiDomainAdmin;
-        if (!isAdministrator || !(equalsNoCase(one->name.str(), name) || listContainsNoCase(linked, name))) continue;
-        DomainNames all(linked.begin(), linked.end());
-        all.insert(one->name.str());
-        add(std::move(all));
-    }
-    return hands;
 }
 
 }  // namespace ovx
