@@ -21,10 +21,11 @@ export function Mailbox({ query }: { query: URLSearchParams }) {
     const onePane = useMedia("(max-width: 799px)"); // as in list.css
     const listed = [view.folder, view.page, view.sort, view.order, view.search, view.scope];
     const list = useLoad((signal) => api.inTurn((calls) => fetchListing(calls, view), { signal, quiet: true }), listed);
-    const message = useLoad(
+    const loaded = useLoad(
         async (signal) => (view.uid ? fetchMessage(view, signal) : undefined),
         [view.folder, view.uid, view.part, view.as],
     );
+    const message = { ...loaded, data: loaded.failure ? undefined : loaded.data };
     const rows = (!list.stale && list.data?.emails) || [];
     const selection = useSelection(rows, view.uid, listed);
     /** Which end of the page to go on at, after a step over its edge. */
@@ -48,6 +49,12 @@ export function Mailbox({ query }: { query: URLSearchParams }) {
         markRows([uid], true);
         refreshMail();
     }, [message.data]);
+
+    // Somebody may have sent the draft that is open here.
+    useLayoutEffect(() => {
+        const draft = !list.stale && message.data?.isDraft && message.data.uid;
+        if (draft && !rows.some((row) => row.uid === draft && row.draft)) message.reload();
+    }, [list.data]);
 
     const actions =
         list.data && !list.stale
