@@ -27,10 +27,9 @@ bool UserCSVImportSettings::isValid() const {
 
 UserCSVImportSettings guessUserCsvMapping(const SettingsFileCSV& csv) {
     UserCSVImportSettings map;
-    map.indexes = csv.hasBadHeader();
     const auto propose = [&](std::string& field, std::initializer_list<std::string_view> aliases) {
         std::size_t index = 0;
-        const auto isThere = [&](std::string_view name) { return !map.indexes && csv.findColumn(name, index); };
+        const auto isThere = [&](std::string_view name) { return csv.findColumn(name, index); };
         field = std::ranges::any_of(aliases, isThere) ? csv.getColumnName(index) : "";
     };
     propose(map.dirField, {"dir", "directory", "accountdir", "account dir", "accountdirectory", "account directory"});
@@ -41,6 +40,12 @@ UserCSVImportSettings guessUserCsvMapping(const SettingsFileCSV& csv) {
     propose(map.groupField,
             {"group", "ingroup", "in group", "workgroup", "work group", "organizationalunit", "organizational unit"});
     propose(map.passField, {"pass", "password", "loginpassword", "login password"});
+    // What every import needs is named there: only a title beside it is missing.
+    map.indexes = csv.hasBadHeader() && (map.userField.empty() || map.passField.empty());
+    if (map.indexes)
+        for (std::string* field :
+             {&map.dirField, &map.domainField, &map.userField, &map.enabledField, &map.groupField, &map.passField})
+            field->clear();
     return map;
 }
 

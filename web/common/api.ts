@@ -214,7 +214,7 @@ export class Calls {
         if (request.status >= 200 && request.status < 300) return reply;
         throw new Problem(
             request.status === 413
-                ? "This is more than a server on the way to your mail lets through. Send less at a time, or ask your administrator to raise its limit."
+                ? "A proxy in front of the server lets nothing through that is so large. Ask your administrator to raise its limit."
                 : "The server refused the request.",
         );
     }

@@ -62,3 +62,8 @@ const layouts = [
 
 export const contactLayout = choice(layouts.map((label, format) => [format, label]));
 export const freeLayout = layouts.length - 1;
+
+/** Above the question which column of a file holds what. */
+export const aboutColumns = (file: string, hasTitles: boolean) =>
+    `These are the columns of ${file}. ` +
+    (hasTitles ? "Its first row is taken for their titles." : "It has no titles: its first row is a contact too.");

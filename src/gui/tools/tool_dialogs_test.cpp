@@ -219,6 +219,13 @@ TEST_F(Tools, UsersGoToAndComeFromCSV) {
     EXPECT_EQ(person.answer("Import users from CSV", "OK"),
               "Completed with 1 failure.\n\nImported records: 1\nBad records: 1\nIgnored records: 1");
     person.screenshot("import");
+
+    write("users.csv", "cy,one\ndan,two\n");
+    person.press("Start Import");
+    person.answer("Titles", "No");
+    person.await("Import users from CSV");
+    EXPECT_EQ(person.value("User/Use CSV column"), "");
+    person.press("Cancel");
 }
 
 TEST_F(Tools, BlockedAddressesAreListedAndReleased) {

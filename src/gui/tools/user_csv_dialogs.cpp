@@ -124,6 +124,12 @@ private:
         const auto csv = std::make_shared<SettingsFileCSV>();
         auto map = mapUserCSVColumns(path, *csv);
         if (!map) return warn(this, importTitle, messageText(system_, map.status()));
+        if (!map->indexes && map->userField.empty() && map->passField.empty())
+            map->indexes = !confirm(this, "Titles",
+                                    "The first line begins with \"" + csv->getColumnName(0) +
+                                        "\".\r\n\r\nDoes it hold the titles of the columns? If not, it is imported "
+                                        "like the others.",
+                                    BoxSign::question);
         if (!DlgImportUsersCSV(this, system_.server().getAccounts(), *map, *csv).run()) return;
         if (map->useDir &&
             !confirm(this, "Potential account directory problem",

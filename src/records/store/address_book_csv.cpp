@@ -150,12 +150,13 @@ void buildAddressBookCsvLayout(unsigned layout, CsvColumnMap& map) {
 
 bool matchAddressBookCsvHeader(unsigned layout, CsvColumnMap& map, const SettingsFileCSV& csv) {
     if (!csv.isOpen()) return false;
-    if (layout == otherLayout) map.positional = csv.hasBadHeader();
-    bool fits = true;
+    bool fits = layout != otherLayout;
     for (unsigned position = 0; position < CsvColumnMap::count; ++position) {
         std::string& column = map.columns[position];
         std::size_t index = 0;
-        if (map.positional ? textToULong(column) < csv.getColumnCount() : csv.findColumn(column, index)) continue;
+        if (map.positional ? textToULong(column) < csv.getColumnCount()
+                           : !column.empty() && csv.findColumn(column, index))
+            continue;
         fits = false;
         column.clear();
         if (map.positional) continue;
@@ -164,6 +165,11 @@ bool matchAddressBookCsvHeader(unsigned layout, CsvColumnMap& map, const Setting
             column = csv.getColumnName(index);
             break;
         }
+    }
+    // Without a title for what every contact needs it may be a contact itself.
+    if (!map.positional && map.columns[CsvColumnMap::emailAddress].empty() && csv.hasBadHeader()) {
+        map.clear();
+        map.positional = true;
     }
     return fits;
 }

@@ -74,6 +74,17 @@ TEST_F(AddressBookCsv, ImportsFilesWithoutHeaderByPosition) {
     EXPECT_EQ(book.findEntry("Annie")->surname.str(), "Lee");
 }
 
+TEST_F(AddressBookCsv, TakesNobodyForATitle) {
+    for (const unsigned layout : {1, 9}) {  // that of a program which writes titles, and any other
+        open("Ann,ann@example.com\r\nBea,bea@example.com\r\n");
+        EXPECT_FALSE(match(layout));
+        EXPECT_TRUE(map.positional);
+        open("Name,E-mail Address,\r\nAnn,ann@example.com,\r\n");
+        EXPECT_FALSE(match(layout));
+        EXPECT_FALSE(map.positional);
+    }
+}
+
 TEST_F(AddressBookCsv, KeepsNamesakesAndCountsWhoIsThere) {
     AddressBookEntry old;
     old.setEmailAddress(EmailAddress("old@example.com"));
@@ -103,7 +114,7 @@ TEST_F(AddressBookCsv, RefusesFilesThatCannotWork) {
     open("");
     EXPECT_EQ(book.importCsv(csv, map, false).error(), MessageId::csvNotEnoughData);
     open("just one column\r\n");
-    EXPECT_TRUE(match(9));  // an empty map has nothing to lose
+    EXPECT_FALSE(match(9));
     EXPECT_TRUE(map.positional);
     EXPECT_EQ(book.importCsv(csv, map, false).error(), MessageId::csvMapIncomplete);
 }

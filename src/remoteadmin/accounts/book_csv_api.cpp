@@ -27,7 +27,7 @@ public:
         if (const std::string_view error = csv_.openUpload(); !error.empty()) return makeErrorResponse(error);
         buildAddressBookCsvLayout(layout_, map_);
         const bool fits = matchAddressBookCsvHeader(layout_, map_, *csv_.file());
-        return isCommitPhase(api_) ? commit() : preview(fits && layout_ != freeLayout);
+        return isCommitPhase(api_) ? commit() : preview(fits);
     }
 
 private:
@@ -37,6 +37,7 @@ private:
         BaseVM choice = reply(chooseColumns);
         for (unsigned i = 0; i < CsvColumnMap::count; ++i) choice.data["map"][mapKeys[i]] = map_.columns[i];
         choice.data["fields"] = csv_.listColumns(map_.positional);
+        choice.data["hasTitles"] = !map_.positional;
         return choice;
     }
 

@@ -31,6 +31,7 @@ struct AddressBookImportState {
     JsonValue::Object toJsonWithMap() const {
         JsonValue::Object json = toJson(true);
         if (!file) return json;
+        json["hasTitles"] = !map.positional;
         for (std::size_t i = 0; i < map.columns.size(); ++i) json["map"][contactFields()[i].key] = map.columns[i];
         const auto offer = [&](const std::string& key, const std::string& description) {
             json["fields"].append(JsonValue::Object{{"key", key}, {"description", description}});
@@ -105,8 +106,7 @@ BaseVM postAddressBookImportFile(WebMailApiSession& api) {
     state.firstRow.clear();
     for (std::size_t i = 0; i < csv.getColumnCount(); ++i) state.firstRow.push_back(csv.getColumnName(i));
     buildAddressBookCsvLayout(state.format, state.map);  // not what an earlier file has made of it
-    const bool isOtherLayout = state.format == getCsvLayoutCount() - 1;
-    const bool fits = matchAddressBookCsvHeader(state.format, state.map, csv) && !isOtherLayout;
+    const bool fits = matchAddressBookCsvHeader(state.format, state.map, csv);
     state.stage = fits ? State::ready : State::mapToBeChecked;
     return dataResponse(fits ? state.toJson(true) : state.toJsonWithMap());
 }

@@ -6,7 +6,7 @@ import { address, choice, named, text } from "../../common/kinds";
 import { List } from "../../common/list";
 import { MenuButton } from "../../common/menu";
 import { tell } from "../../common/messages";
-import { contactLayout, freeLayout, personFields } from "../../common/person_fields";
+import { aboutColumns, contactLayout, freeLayout, personFields } from "../../common/person_fields";
 import { showRemarks } from "../../common/remarks";
 import type { Records } from "../../records";
 import { api, download } from "../api";
@@ -74,6 +74,7 @@ interface Found {
     errors?: string[];
     map?: Contact;
     fields: Columns;
+    hasTitles?: boolean;
 }
 
 async function importContacts(book: Book): Promise<Contact[] | undefined> {
@@ -94,7 +95,7 @@ async function importContacts(book: Book): Promise<Contact[] | undefined> {
         const column = columnChoice(reply.fields);
         const mapped = await formDialog<Contact>({
             title: "Which column holds what?",
-            text: `These are the columns of ${file.name}.`,
+            text: aboutColumns(file.name, !!reply.hasTitles),
             action: "Import",
             wide: true,
             table: rows(

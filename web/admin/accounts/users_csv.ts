@@ -1,6 +1,6 @@
 import { formDialog } from "../../common/form";
 import { counted } from "../../common/format";
-import { text } from "../../common/kinds";
+import { choice, text } from "../../common/kinds";
 import { tell } from "../../common/messages";
 import { showRemarks } from "../../common/remarks";
 import { defaultGroup, download, temporary } from "../api";
@@ -17,26 +17,52 @@ interface Proposal {
         string
     >;
     columns: Columns;
+    /** The first row holds no titles but a user. */
     isIndexes: boolean;
 }
 
-const mappingOf = ({ map }: Proposal, domain: string) => ({
-    userField: map.userColumn,
-    passField: map.passwordColumn,
-    domainField: map.domainColumn,
-    groupField: map.groupColumn,
-    enabledField: map.enabledColumn,
-    dirField: map.dirColumn,
-    domainSet: firstDomain(domain),
-    groupSet: defaultGroup,
-    enabledSet: true,
-    enabledTrue: "1",
-    enabledFalse: "0",
-    updateExisting: false,
-});
+const columnFields = ["userField", "passField", "domainField", "groupField", "enabledField", "dirField"] as const;
+const titles = "titles";
 
-const mappingTable = (columns: Columns) =>
-    rows<ReturnType<typeof mappingOf>>(
+/** The form has columns by their numbers: the title of one may turn out to be a user's name. */
+function mappingOf({ map, columns, isIndexes }: Proposal, domain: string) {
+    const numberOf = (title: string) => title && String(columns!.findIndex(({ key }) => key === title) - 1);
+    return {
+        // Without a title that is needed, nobody but the file's owner knows what that row is.
+        firstRow: isIndexes ? "user" : map.userColumn || map.passwordColumn ? titles : "",
+        userField: numberOf(map.userColumn),
+        passField: numberOf(map.passwordColumn),
+        domainField: numberOf(map.domainColumn),
+        groupField: numberOf(map.groupColumn),
+        enabledField: numberOf(map.enabledColumn),
+        dirField: numberOf(map.dirColumn),
+        domainSet: firstDomain(domain),
+        groupSet: defaultGroup,
+        enabledSet: true,
+        enabledTrue: "1",
+        enabledFalse: "0",
+        updateExisting: false,
+    };
+}
+
+function mappingTable({ isIndexes, ...proposal }: Proposal) {
+    const columns = proposal.columns!.map(({ description }, at) => ({ key: at ? String(at - 1) : "", description }));
+    const firstRow = columns.flatMap(({ description }) => description || []);
+    return rows<ReturnType<typeof mappingOf>>(
+        when(
+            () => !isIndexes,
+            needed(
+                field(
+                    "firstRow",
+                    "The first row",
+                    choice([
+                        [titles, "Holds the titles of the columns"],
+                        ["user", "Is a user like the others"],
+                    ]),
+                    `It says: ${firstRow.join(", ")}`,
+                ),
+            ),
+        ),
         needed(half("userField", "User", columnChoice(columns))),
         needed(half("passField", "Password", columnChoice(columns))),
         half("domainField", "Domain", columnChoice(columns, "The same for all")),
@@ -54,6 +80,7 @@ const mappingTable = (columns: Columns) =>
         flag("updateExisting", "Update users who exist already", "Otherwise they are skipped."),
         progressRow,
     );
+}
 
 interface Outcome {
     imported: number;
@@ -91,12 +118,16 @@ export async function importUsers(domain: string, reload: () => Promise<void>) {
     let outcome: Outcome | undefined;
     await formDialog({
         title: "Which column holds what?",
-        text: `These are the columns of ${file.name}.`,
+        text: `These are the columns of ${file.name}.${isIndexes ? " It has no titles: its first row is a user too." : ""}`,
         action: "Import",
         wide: true,
-        table: mappingTable(columns),
+        table: mappingTable(proposal),
         values: mappingOf(proposal, domain),
-        async save(values) {
+        async save({ firstRow, ...values }) {
+            const indexes = firstRow !== titles;
+            if (!indexes)
+                for (const field of columnFields)
+                    if (values[field]) values[field] = columns![Number(values[field]) + 1]!.key;
             const uses = {
                 useDomain: !!values.domainField,
                 useGroup: !!values.groupField,
@@ -106,7 +137,7 @@ export async function importUsers(domain: string, reload: () => Promise<void>) {
             outcome = await uploadFile("importuserscsv", file, {
                 ...values,
                 ...uses,
-                indexes: isIndexes,
+                indexes,
                 phase: "commit",
             });
         },

@@ -189,6 +189,7 @@ journey("users are imported, moved, cloned, renamed and exported", setup(), asyn
         "Login,Word,Team\r\nbob,one,Staff\r\ncleo,two,<Default>\r\nno good,three,Staff\r\n",
     );
     await answer(page, "Next");
+    await field(page, "The first row").selectOption({ label: "Holds the titles of the columns" });
     for (const [label, column] of Object.entries({ User: /Login/, Password: /Word/, Group: /Team/ })) {
         const select = field(dialog(page), label);
         await select.selectOption({ label: (await select.getByText(column).textContent())! });
@@ -197,6 +198,14 @@ journey("users are imported, moved, cloned, renamed and exported", setup(), asyn
     await page.getByRole("heading", { name: "2 users imported, 1 failed." }).waitFor();
     await page.getByText("Create User (no good@example.org): Invalid user name.").waitFor();
     await answer(page, "OK");
+    await chooseFromMenu(page, "Import / export", "Import users…");
+    await pickFile(page, field(page, "CSV file"), "plain.csv", "fay,fay\r\n");
+    await answer(page, "Next");
+    await field(page, "The first row").selectOption({ label: "Is a user like the others" });
+    await field(dialog(page), "User").selectOption({ index: 1 });
+    await field(dialog(page), "Password").selectOption({ index: 2 });
+    await answer(page, "Import");
+    await told(page, "1 user imported.");
 
     await field(page, "Select all").check();
     await field(page, "Select ann").uncheck();
@@ -210,6 +219,7 @@ journey("users are imported, moved, cloned, renamed and exported", setup(), asyn
         [
             ["bob", "Staff"],
             ["cleo", "<Default>"],
+            ["fay", "<Default>"],
         ],
     );
 

@@ -4,7 +4,7 @@ import { type Table, formDialog } from "../../common/form";
 import { counted } from "../../common/format";
 import { choice, file, toggle } from "../../common/kinds";
 import { tell } from "../../common/messages";
-import { contactLayout, displayNameField, freeLayout, personFields } from "../../common/person_fields";
+import { aboutColumns, contactLayout, displayNameField, freeLayout, personFields } from "../../common/person_fields";
 import { showRemarks } from "../../common/remarks";
 import { Store, useStore } from "../../common/store";
 import { api } from "../api";
@@ -30,6 +30,7 @@ interface Stage {
     number: number;
     map?: ColumnMap;
     fields?: { key: string; description: string }[];
+    hasTitles?: boolean;
     imported: number;
     notImported: number;
     errors?: string[];
@@ -94,7 +95,7 @@ export async function importContacts() {
     const kind = choice(question.fields!.map(({ key, description }) => [key, description || "None"]));
     await formDialog<ColumnMap>({
         title: "Which column holds what?",
-        text: `These are the columns of ${source.file!.name}.`,
+        text: aboutColumns(source.file!.name, !!question.hasTitles),
         action: "Import",
         wide: true,
         table: [{ key: "emailAddress", label: "Email address" }, displayNameField, ...personFields].map(
