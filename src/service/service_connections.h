@@ -25,7 +25,7 @@ class ServiceConnections : public std::enable_shared_from_this<ServiceConnection
         const bool implicitTLS;
         bool isAdmitted = false;
         std::atomic<ServiceListeningHandler*> handler{nullptr};  // while the entry is in the list, it lives
-        std::atomic<SharedPlaces::Time> idle{platform::steadyNow()};
+        std::atomic<SharedPlaces::Time> idle{SharedPlaces::atWork};
         std::atomic<bool> gaveWay{false};
         std::atomic<std::uint64_t> bytesIn{0}, bytesOut{0};
     };

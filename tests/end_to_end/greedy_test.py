@@ -175,6 +175,33 @@ class Greedy(unittest.TestCase):
     def test_strangers_who_always_send_keep_nobody_out(self):
         self.check_greetings("smtp", [f"127.0.2.{number}" for number in range(1, 11)], self.send_mails)
 
+    def test_endless_mails_of_linked_domains_keep_no_mail_out(self):
+        linked = [f"made{number}.example" for number in range(5)]
+        users = [(domain, f"user{number}") for domain in linked for number in range(12)]
+
+        def prepare(server):
+            def add(file, sections):
+                with open(server.config / "accounts" / file, "a", newline="") as end:
+                    end.write(settings_files.text_of({"-": [{"enabled": True} | section for section in sections]}))
+            add("domains.ini", [{"domain": domain, "dir": f"config\\accounts\\{domain}\\", "usedomainadmins": True, "domainadmins": "user0",
+                                 "usemultidomainadmin": True, "multidomainadmin": ";".join(linked)} for domain in linked])
+            add("users.ini", [{"domain": domain, "user": user, "pass": "secret", "ingroup": "<Default>",
+                               "dir": f"config\\accounts\\{domain}\\{user}\\"} for domain, user in users])
+
+        self.start({"smtp": {"maxconnections": 60}}, prepare)
+        with contextlib.ExitStack() as held:
+            for domain, user in users:
+                session = self.smtp()
+                held.callback(session.close)
+                session.login(f"{user}@{domain}", "secret")
+                for command in "MAIL FROM:<>", "RCPT TO:<ann@example.org>", "DATA":
+                    self.assertIn(session.docmd(command)[0], (250, 354))
+            outside = [self.smtp(OTHER) for _ in range(20)]
+            for session in outside:
+                session.sendmail("x@far.example", ["ann@example.org"], "Subject: Hello\r\n\r\nHello\r\n")
+                session.close()
+        self.server.wait_for_log("smtp", " gave way, ")
+
     # --- Logs
 
     def test_who_connects_again_and_again_fills_no_log(self):

@@ -537,9 +537,8 @@ class SeveralSessionsTest(unittest.TestCase):
                 imap.append("Inbox", None, None, bytes(mail))
             sessions = [server.log_in("ann") for _ in range(3)]
             [uid] = {session.emails()[0]["uid"] for session in sessions}
-            for session in sessions:
-                pages = [session.envelope("email", query={"uid": uid, "view": "text"}) for _ in range(2)]
-            self.assertEqual(pages[1]["errors"], ["errorTooLarge"])
+            for session in sessions * 2:
+                session.get("email", uid=uid, view="text")
             self.assertEqual(len(server.temporary_files()), 2)
             sessions[0].get("logout")
             self.assertEqual(sessions[2].read(uid, view="text")[1].count("&amp;"), 4_000_000)

@@ -59,17 +59,18 @@ std::string SharedPlaces::reduce(const std::string& who, std::uint64_t most, Tim
 
 SharedPlaces::Guest* SharedPlaces::findLeaving(const Guest* newcomer, std::uint64_t size, const Share* among,
                                                Time duration) const {
-    constexpr std::uint64_t mostAtOnce = 25;  // that an honest one is busy with, or half of the few there are
-    const std::uint64_t idleWeight = std::clamp<std::uint64_t>(limits_.all / 2, 1, mostAtOnce);
+    constexpr std::uint64_t idling = 25, together = 4;  // see above, and half of the few there are
+    const std::uint64_t idleWeight = std::clamp<std::uint64_t>(limits_.all / 2, 1, idling);
     const Time now = platform::steadyNow();
     Guest* first = nullptr;
     std::tuple<std::uint64_t, Time, Time> most;
     for (const auto& [guest, place] : places_) {
         const Time since = guest->idleSince(), idles = std::max(now - since, Time(-1)), age = now - place.since;
         if (guest == newcomer || since == cannotGo || (among && place.own != among) || age < duration) continue;
-        const std::uint64_t own = place.own->second, together = place.customer ? place.customer->second : own;
-        if (idles < (among ? Time(0) : aMoment) && together / byFar < size) continue;
-        const std::tuple claim(std::max(idles < Time(0) ? own : own * idleWeight, together / 4), idles, age);
+        const std::uint64_t own = place.own->second, all = place.customer ? place.customer->second : own;
+        if (idles < (among ? Time(0) : aMoment) && all / byFar < size) continue;
+        const std::uint64_t his = idles >= Time(0) ? own * idleWeight : place.isAccount ? own : 0;
+        const std::tuple claim(std::max(his, all / together), idles, age);
         if (first && claim <= most) continue;
         first = guest;
         most = claim;
@@ -87,6 +88,7 @@ SharedPlaces::Place SharedPlaces::placeFor(const Holder& holder, Time since) {
     const bool isCustomers = !holder.customer.empty();
     return {.own = &*shares_.try_emplace(holder.who).first,
             .customer = isCustomers ? &*customers_.try_emplace(holder.customer).first : nullptr,
+            .isAccount = isAccount(holder.who),
             .since = since};
 }
 
@@ -110,7 +112,7 @@ void SharedPlaces::leave(Guest& guest) {
     const auto found = places_.find(&guest);
     if (found == places_.end()) return;
     resize(found->second, 0);
-    const auto [own, customer, size, since] = found->second;
+    const auto [own, customer, isOne, size, since] = found->second;
     if (own->second == 0) shares_.erase(own->first);
     if (customer && customer->second == 0) customers_.erase(customer->first);
     places_.erase(found);

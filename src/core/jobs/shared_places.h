@@ -9,11 +9,13 @@
 namespace ovx {
 
 // Whatever many share and there is only so much of: connections, sessions, captchas, room for files. Nobody has a limit
-// while there is room. When all is taken, whoever holds the most gives way, and of his the one that has idled longest:
+// while there is room. When all is taken, whoever holds the most gives way, with what has idled longest:
 //
-//  - One that idles counts as 25 at work. So nobody's uploads end while others idle; and whose mail programs wait for
-//    mail keeps them beside somebody who is always busy with hundreds.
-//  - Of a customer's accounts, who can make any number of them, four together count as one.
+//  - What idles counts 25 times. So people's uploads go on while others idle, and those whose mail programs wait for
+//  mail
+//    stay beside somebody who is always busy with hundreds.
+//  - A customer can make any number of accounts, so all of them also count together, for a quarter. So do the strangers
+//    of one address while they are at work, since they may be many people.
 //  - What is at work ends only where somebody has by far more than the newcomer wants. Else the newcomer is refused.
 //
 // It belongs to whoever holds the lock of its owner.
@@ -21,7 +23,7 @@ class SharedPlaces {
 public:
     using Time = std::chrono::milliseconds;    // of the steady clock
     static constexpr std::uint64_t byFar = 3;  // times as much
-    // As a client takes between two commands: who has idled for less gives way as if he was at work.
+    // A client may take so long between two commands: until then it gives way like one at work.
     static constexpr Time aMoment = std::chrono::seconds(1);
     // In place of the time since when it idles. What cannot go is none that others could have.
     static constexpr Time cannotGo = Time::max(), atWork = cannotGo - Time(1);
@@ -76,6 +78,7 @@ private:
     using Share = Shares::value_type;  // a name and what it holds
     struct Place {
         Share *own = nullptr, *customer = nullptr;
+        bool isAccount = false;
         std::uint64_t size = 0;
         Time since{0};
     };

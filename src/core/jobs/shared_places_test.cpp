@@ -26,10 +26,10 @@ struct Guest final : SharedPlaces::Guest {
 
 // People who have so many connections each, and for how long these have idled.
 struct People {
-    std::string name;
+    std::string name;  // with "@" they have accounts, and are strangers without
     int count, each;
     SharedPlaces::Time idle;
-    std::string customer = {};  // whose accounts they are; none: strangers, or there is but one
+    std::string customer = {};  // whose accounts they are; none where there is but one
     int customers = 1;          // of that name
 };
 struct Case {
@@ -38,36 +38,36 @@ struct Case {
     People comes;
     std::string gives;  // who loses some of them, or that newcomers are refused
 };
-const People office{"office", 100, 3, 10min, "office"}, outside{"outside", 100, 1, busy};
+const People office{"office@", 100, 3, 10min, "office"}, outside{"outside", 100, 1, busy};
 
 const Case cases[] = {
     // Honest people: mail programs that wait for mail, telephones that have gone to sleep, uploads, other mail servers.
-    {"one who comes", {{"old", 1, 1, 1h}, {"new", 99, 1, 1min}}, {"phone", 1, 1, 0ms}, "old"},
-    {"a telephone comes back", {{"phone", 1, 1, 1h}, {"others", 99, 1, 1min}}, {"phone", 1, 1, 0ms}, "phone"},
-    {"uploads while others idle", {{"uploads", 1, 20, busy}, {"idle", 80, 1, 1min}}, {"new", 60, 1, busy}, "idle"},
-    {"among colleagues", {{"up", 1, 20, busy, "a"}, {"idle", 80, 1, 1min, "a"}}, {"new", 60, 1, busy, "a"}, "idle"},
-    {"uploads of a company", {{"up", 100, 1, busy, "a"}, {"idle", 900, 1, 1min, "b"}}, outside, "idle"},
-    {"uploads begin", {{"idle", 100, 1, 1min}}, {"uploads", 1, 20, busy}, "idle"},
-    {"mail from outside", {{"idle", 1000, 1, 1min, "c", 50}}, {"one server", 1, 20, busy}, "idle"},
-    {"a provider", {{"others", 490, 1, 1min, "c", 49}, {"one", 510, 1, 1min, "d"}}, {"new", 20, 1, busy}, "one"},
-    {"everybody has one upload", {{"all", 100, 1, busy}}, {"one more", 1, 1, busy}, "refused"},
+    {"one who comes", {{"old@", 1, 1, 1h}, {"new@", 99, 1, 1min}}, {"phone@", 1, 1, 0ms}, "old@"},
+    {"a telephone comes back", {{"phone@", 1, 1, 1h}, {"others@", 99, 1, 1min}}, {"phone@", 1, 1, 0ms}, "phone@"},
+    {"uploads while others idle", {{"up@", 1, 20, busy}, {"idle@", 80, 1, 1min}}, {"new@", 60, 1, busy}, "idle@"},
+    {"among colleagues", {{"up@", 1, 20, busy, "a"}, {"idle@", 80, 1, 1min, "a"}}, {"new@", 60, 1, busy, "a"}, "idle@"},
+    {"uploads of a company", {{"up@", 100, 1, busy, "a"}, {"idle@", 900, 1, 1min, "b"}}, outside, "idle@"},
+    {"uploads begin", {{"idle@", 100, 1, 1min}}, {"up@", 1, 20, busy}, "idle@"},
+    {"mail from outside", {{"idle@", 1000, 1, 1min, "c", 50}}, {"one server", 1, 50, busy}, "idle@"},
+    {"a provider", {{"others@", 490, 1, 1min, "c", 49}, {"one@", 510, 1, 1min, "d"}}, {"new@", 20, 1, busy}, "one@"},
+    {"everybody has one upload", {{"all@", 100, 1, busy}}, {"one more@", 1, 1, busy}, "refused"},
 
     // An office stays as it is, whoever has all the rest.
-    {"one account waits", {office, {"greedy", 1, 700, 1min, "g"}}, outside, "greedy"},
-    {"one account works", {office, {"greedy", 1, 700, busy, "g"}}, outside, "greedy"},
-    {"and comes again", {office, {"greedy", 1, 700, busy, "g"}}, {"greedy", 1, 300, busy, "g"}, "greedy"},
+    {"one account waits", {office, {"greedy@", 1, 700, 1min, "g"}}, outside, "greedy@"},
+    {"one account works", {office, {"greedy@", 1, 700, busy, "g"}}, outside, "greedy@"},
+    {"and comes again", {office, {"greedy@", 1, 700, busy, "g"}}, {"greedy@", 1, 300, busy, "g"}, "greedy@"},
     {"silent strangers", {office, {"sites", 14, 50, 2s}}, outside, "sites"},
     {"many of them", {office, {"sites", 70, 10, 2s}}, outside, "sites"},
-    {"linked domains", {office, {"made accounts", 700, 1, busy, "g"}}, outside, "made accounts"},
+    {"linked domains", {office, {"made@", 700, 1, busy, "g"}}, outside, "made@"},
 
     // Somebody has everything.
-    {"an account", {{"greedy", 1, 1000, busy}}, {"people", 500, 1, 1min}, "greedy"},
-    {"a small service", {{"greedy", 1, 20, busy}}, {"people", 10, 1, 1min}, "greedy"},
-    {"linked domains", {{"greedy", 5, 200, busy, "g"}}, {"one server", 1, 50, busy}, "greedy"},
-    {"made accounts", {{"greedy", 1000, 1, busy, "g"}}, outside, "greedy"},
+    {"an account", {{"greedy@", 1, 1000, busy}}, {"people@", 500, 1, 1min}, "greedy@"},
+    {"a small service", {{"greedy@", 1, 20, busy}}, {"people@", 10, 1, 1min}, "greedy@"},
+    {"linked domains", {{"greedy@", 5, 200, busy, "g"}}, {"one server", 1, 50, busy}, "greedy@"},
+    {"made accounts", {{"made@", 60, 1, busy, "g"}}, {"one server", 1, 20, busy}, "made@"},
     {"an address, and others there", {{"site", 1, 1000, busy}}, {"site", 1, 100, busy}, "site"},
     {"many addresses", {{"sites", 100, 10, busy}}, outside, "sites"},
-    {"pages that nobody fetches", {{"eight", 8, 48, 1min, "a"}}, {"colleague", 1, 48, busy, "a"}, "eight"},
+    {"pages that nobody fetches", {{"eight@", 8, 48, 1min, "a"}}, {"colleague@", 1, 48, busy, "a"}, "eight@"},
 };
 
 std::string whoGives(const Case& one) {
