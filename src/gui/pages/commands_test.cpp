@@ -105,7 +105,7 @@ TEST_F(Commands, UsersComeBackFromADatabase) {
         goTo("General", "ODBC");
         person.press(button);
         person.answer(caption, "Yes");
-        person.answer(caption, answer);
+        if (!answer.empty()) person.answer(caption, answer);
         if (answer == "Cancel") return;
         EXPECT_EQ(person.answer("ODBC transfer tool", "OK"), "Conversion completed.");
         person.press("Close");
@@ -113,12 +113,14 @@ TEST_F(Commands, UsersComeBackFromADatabase) {
     };
     convert("File system to ODBC", "Convert file to ODBC", "OK");
     addUser("bob");
-    for (const char* merges : {"Cancel", "Yes"}) {
+    convert("ODBC to file system", "Convert ODBC to file", {});  // where people log in: there is nothing to choose
+    EXPECT_THAT(accounts.getUserNames("example.org"), ElementsAre("ann", "bob"));
+
+    change<MailServerSettings>([](MailServerSettings& s) { s.useODBC = true; });
+    for (const auto& [merges, hasBob] : {std::pair("Cancel", true), std::pair("Yes", true), std::pair("No", false)}) {
         convert("ODBC to file system", "Convert ODBC to file", merges);
-        EXPECT_THAT(accounts.getUserNames("example.org"), ElementsAre("ann", "bob"));
+        EXPECT_EQ(containsText(read("config\\accounts\\users.ini"), "user=bob"), hasBob) << merges;
     }
-    convert("ODBC to file system", "Convert ODBC to file", "No");
-    EXPECT_THAT(accounts.getUserNames("example.org"), ElementsAre("ann"));
 }
 
 TEST_F(Commands, ATemplateIsADomainAndAFolder) {

@@ -94,9 +94,9 @@ OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
         findFormerFolder(stored);
         root_ = convert(stored);
         look("Accounts", stored);
+        if (foreign_.empty() && !platform::folderExists(platform::findAnyCase(folder_ + root_)))
+            foreign_.push_back({"Accounts: " + stored, MessageId::accountsDirectoryAccessFailed});
     }
-    if (foreign_.empty() && !platform::folderExists(platform::findAnyCase(folder_ + root_)))
-        foreign_.push_back({"Accounts: " + root_, MessageId::accountsDirectoryAccessFailed});
     for (std::size_t i = 0; i < recordKinds; ++i) {
         SettingsFileIni& file = files_.emplace_back();
         const RecordKindTexts& texts = textsOf(RecordKind(i));

@@ -95,7 +95,7 @@ export function JobView({ slot, kinds, children }: JobViewProps) {
                     <div class="row">{children?.(job)}</div>
                 )}
             </header>
-            {progress && (
+            {progress && (running || progress.total > 0) && (
                 <label class="job-progress">
                     <progress value={progress.processed} max={progress.total || 1} />
                     {formatNumber(progress.convertedOk)} of {counted(progress.total, "user")} converted

@@ -53,6 +53,8 @@ export const wentWell = (job: Job) => job.done && !job.stopped && !job.failures;
 
 /** These leave settings on the disk that the server does not work with yet. */
 export const replacesSettings = ({ kind }: Job) => kind === "backup-restore" || kind === "ovx-transfer";
+/** It came no further than its first look, and changed nothing. */
+const wasRefused = (job: Job) => hasFailed(job) && !job.stopped && job.action === "Initialising...";
 /** The slot in which such a job was started. It may end while the page is reloaded. */
 const replacing = keptStore("replacing", "");
 
@@ -65,7 +67,7 @@ export class Slot extends Store<Job> {
     private take(job: Job) {
         if (!job.running && replacing.value === this.path) {
             replacing.value = "";
-            settingsWait.value = true;
+            settingsWait.value ||= !wasRefused(job);
         }
         this.value = { ...job, unseen: !job.running && (this.value.running || this.value.unseen) };
     }

@@ -278,7 +278,7 @@ journey("what cannot be moved here changes nothing, and the page says why", setu
     await answer(page, "Transfer");
     const transfer = page.getByRole("region", { name: "Transfer from an installation" });
     await transfer.getByText("this is no installation's program folder").waitFor();
-    assert.deepEqual((await script.get("accounts/users?domain=example.org")).users.length, 1);
+    assert.equal(await button(page, "Re-initialise now").count(), 0);
 });
 
 journey("a shared address book takes contacts from a file and from the users", setup(), async (page, server) => {
