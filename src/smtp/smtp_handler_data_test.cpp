@@ -96,6 +96,13 @@ TEST_F(SMTPDataTest, WhatHasNoHeaderIsAllText) {
     }
 }
 
+TEST_F(SMTPDataTest, ABlankInFrontOfTheHeaderDoesNotEndIt) {
+    ASSERT_EQ(send(" \r\nSubject: Hello\r\n\r\nHow are you?\r\n.\r\n"), accepted);
+    const auto kept = mails.take();
+    EXPECT_EQ(kept.at(0).mail->getReader().getDecodedSubject(), "Hello");
+    EXPECT_THAT(kept.at(0).text(), EndsWith("\r\n\r\nHow are you?\r\n"));
+}
+
 TEST_F(SMTPDataTest, OnlyADotBetweenTwoWholeLineEndsEndsTheMail) {
     const std::string text = "A: b\r\n\r\n..\r\n.x\r\na\n.\r\nb\n.\nc\r\n";
     const std::string smuggled = "a\n.\nMAIL FROM:<x@y.z>\r\n";
