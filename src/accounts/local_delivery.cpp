@@ -95,17 +95,17 @@ private:
             const auto to = registry->resolveWritten(meant, mail_.getEnvelope().writtenAt);
             if (!to.localUser) continue;
             Mailbox& mailbox = mailboxes_[joinAddress(to.localUser->name.str(), (*to.domain)->name.str())];
-            mailbox.names.push_back(meant.getAddress());
+            // Whoever collects their domain from there need not know its aliases.
+            mailbox.names.push_back(to.isFor());
             mailbox.isForMany = mailbox.isForMany || to.isGathered;
         }
         expected_ = mail_.getRecipientCount();
     }
     // Whom a redirection has named since, and many share a mailbox, has a copy of his own there.
-    Mailbox& mailboxOf(std::size_t index, const std::string& address, bool isGathered) {
-        if (!isGathered || index < expected_) return mailboxes_[address];
-        const std::string& name = mail_.getRecipient(index).getAddress();
-        Mailbox& own = mailboxes_[name];
-        if (own.names.empty()) own = {.names = {name}, .isForMany = true};
+    Mailbox& mailboxOf(std::size_t index, const std::string& address, const Registry::Destination& to) {
+        if (!to.isGathered || index < expected_) return mailboxes_[address];
+        Mailbox& own = mailboxes_[mail_.getRecipient(index).getAddress()];
+        if (own.names.empty()) own = {.names = {to.isFor()}, .isForMany = true};
         return own;
     }
     void waitingFor(const Recipient& recipient) {
@@ -123,7 +123,7 @@ private:
         const auto destination = registry->resolveWritten(meant, mail_.getEnvelope().writtenAt);
         if (!meant.isSameAddress(recipient)) mail_.readdress(index, meant.getAddress());
         if (destination.localUser) {
-            deliverToUser(index, destination.localUser->name, (*destination.domain)->name, destination.isGathered);
+            deliverToUser(index, destination);
             return true;
         }
         if (destination.mailingList) {
@@ -155,8 +155,9 @@ private:
         return !answer;
     }
 
-    void deliverToUser(std::size_t index, const std::string& user, const std::string& domain, bool isGathered) {
-        Mailbox& mailbox = mailboxOf(index, joinAddress(user, domain), isGathered);
+    void deliverToUser(std::size_t index, const Registry::Destination& to) {
+        const std::string &user = to.localUser->name, &domain = (*to.domain)->name;
+        Mailbox& mailbox = mailboxOf(index, joinAddress(user, domain), to);
         if (mailbox.whyNot) failures_.emplace_back(index, *mailbox.whyNot);
         if (mailbox.hasIt || mailbox.whyNot) return;
         const auto account = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::mail);

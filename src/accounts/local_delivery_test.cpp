@@ -554,7 +554,11 @@ TEST_F(AccountsDelivery, WhoeverIsSwitchedOffHasHisMailOnceHeIsBack) {
 
 // Whoever fetches it for them finds there whom a blind copy was for. Others, and strangers, say nothing of it.
 TEST_F(ListsOfLists, AMailboxThatGathersTheMailOfManyLearnsWhomItIsFor) {
-    Domain rest = *registry.findDomain("a.com")->settings, moved = domain("moved.com", DomainMode::alias);
+    Domain rest = *registry.findDomain("a.com")->settings, moved = domain("moved.com", DomainMode::alias),
+           alias = domain("alias.com", DomainMode::alias);
+    alias.useConvertDomain = true;
+    alias.convertDomain = "a.com";
+    registry.putDomain(alias);
     rest.useCatchAllUser = true;
     rest.catchAllUser = "bob";
     registry.putDomain(rest);
@@ -585,11 +589,11 @@ TEST_F(ListsOfLists, AMailboxThatGathersTheMailOfManyLearnsWhomItIsFor) {
         return all;
     };
     const std::string left = "To: dora@a.com\nSubject: Hello\n\nEnvelope-To: stays\n|";
-    EXPECT_EQ(find({"dora@a.com", "ann@a.com", "fred@a.com", "carl@moved.com"}),
+    EXPECT_EQ(find({"dora@a.com", "ann@a.com", "fred@alias.com", "carl@moved.com"}),
               text + "|Envelope-To: dora@a.com, fred@a.com, carl@moved.com\n" + left);
     EXPECT_EQ(find({"ann@a.com", "info@x.com", "bob@a.com"}), text + "|" + text + "|");
     EXPECT_THAT(find({"staff@a.com"}), testing::StartsWith("Envelope-To: dora@a.com, fred@a.com\n"));
-    redirect("ann", "zoe@a.com");
+    redirect("ann", "zoe@alias.com");
     EXPECT_EQ(find({"ann@a.com", "fred@a.com"}),
               "Envelope-To: fred@a.com\n" + left + "Envelope-To: zoe@a.com\n" + left);
 }

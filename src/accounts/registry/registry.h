@@ -112,9 +112,11 @@ public:
         const MailingListSettings* mailingList = nullptr;
         bool isCaught = false;           // it is nobody's: this is who catches the rest
         bool isGathered = false;         // that, or one address gets all mail of the domain, whoever it is for
+        std::string gatheredFor = {};    // in the latter case, by his own domain
         bool isSwitchedOff = false;      // somebody on the way is known, but nobody may use him now
         Reach reach = Reach::elsewhere;  // for mail
         explicit operator bool() const { return domain != nullptr; }
+        std::string isFor() const { return gatheredFor.empty() ? joinAddress(user, domainName) : gatheredFor; }
     };
     Destination resolveAddress(std::string_view user, std::string_view domain) const;
     // The same for mail: a user whose group receives none is switched off.

@@ -92,6 +92,7 @@ Registry::Destination Registry::resolveAddress(std::string_view user, std::strin
                 if (settings.useConvertDomain) {
                     address.domainName = settings.convertDomain;
                 } else {
+                    if (!address.isGathered) address.gatheredFor = joinAddress(address.user, address.domainName);
                     address.user = settings.convertAddress.getLocalPart();
                     address.domainName = settings.convertAddress.getDomain();
                     address.isGathered = true;
