@@ -109,6 +109,8 @@ bool Accounts::lacksSomething() const {
            std::any_of(registry->domains.begin(), registry->domains.end(),
                        std::mem_fn(&RegistryDomain::lacksAllowedUsers));
 }
+bool Accounts::hasLostFiles() const { return state_->writer.hasLostFiles(); }
+bool Accounts::saveLostFiles(Errors& errors) { return state_->writer.save(errors); }
 void Accounts::closeIdleAccounts() { state_->openAccounts.closeIdle(); }
 std::vector<OpenAccountEntry> Accounts::getOpenAccounts() const { return state_->openAccounts.getEntries(); }
 std::shared_ptr<const Registry> Accounts::getRegistry() const { return state_->get(); }

@@ -353,6 +353,8 @@ bool MailServer::save(Errors& errors, Save which) {
         renew(
             service->settingsFileExists(), [&] { return service->loadSettings(); },
             [&] { return service->saveSettings(encrypt()); });
+
+    if (accounts_.hasLostFiles() && loadAccounts(errors, RegistryLoad::missing)) (void)accounts_.saveLostFiles(errors);
     return errors.size() == before;
 }
 

@@ -1,8 +1,9 @@
 #include "server/mail_server.h"
-#include "accounts/edit_session.h"
 
 #include <gmock/gmock.h>
 
+#include "accounts/edit_session.h"
+#include "accounts/user_edit.h"
 #include "core/files/folders.h"
 #include "core/settings/settings_file.h"
 #include "testing/test_folder.h"
@@ -109,8 +110,16 @@ TEST_F(MailServerTest, AtTheEndOnlyMissingFilesAreWritten) {
     smtp.maxHopCount = 31;
     ASSERT_TRUE(server.updateSettings(smtp));
     edit("mailserver.ini", "primarydomain", "edited.example");
+    Accounts& accounts = server.getAccounts();
+    MailServer::Errors errors;
+    EditHandle session = accounts.beginEdit(true, errors);
+    ASSERT_TRUE(session && session->addDomain(initNewDomain(accounts, "a.com")));
+    UserEdit ann = initNewUser(accounts, "ann", "a.com");
+    ann.user.password = "secret";
+    ASSERT_TRUE(session->addUser(ann) && accounts.endEdit(session, errors));
     EXPECT_THAT(load(), IsEmpty());
-    for (const auto* file : {"gui.ini", "smtp.ini", "mailserver.ini"}) ASSERT_TRUE(platform::removeFile(folder / file));
+    for (const auto* file : {"gui.ini", "smtp.ini", "mailserver.ini", "accounts\\users.ini"})
+        ASSERT_TRUE(platform::removeFile(folder / file));
     EXPECT_THAT(load(), IsEmpty());
     const auto written = platform::lastWriteTime(folder / "pop3.ini");
     EXPECT_THAT(save(MailServer::Save::onlyMissing), IsEmpty());
@@ -118,6 +127,7 @@ TEST_F(MailServerTest, AtTheEndOnlyMissingFilesAreWritten) {
     EXPECT_EQ(valueIn("smtp.ini", "maxhopcount"), "31");  // as it was in force
     EXPECT_EQ(valueIn("mailserver.ini", "primarydomain"), "edited.example");
     EXPECT_EQ(platform::lastWriteTime(folder / "pop3.ini"), written);
+    EXPECT_THAT(platform::readFile(folder / "accounts\\users.ini").value_or(""), HasSubstr("user=ann"));
 }
 
 TEST_F(MailServerTest, AccountsThatAreBeingEditedStayWhereTheyAre) {

@@ -203,6 +203,16 @@ bool RegistryFiles::isUpToDate(const Registry& registry, RecordKind kind, bool e
            haveSameFile(stored->registry, registry, kind) && platform::fileExists(pathOf(registry, kind));
 }
 
+bool RegistryFiles::hasLostAny(const Registry& registry) const {
+    for (std::size_t i = 0; i < recordKinds; ++i) {
+        const auto kind = RecordKind(i);
+        const bool isInDatabase = kind == RecordKind::users && registry.useODBC;
+        if (registry.isKnown(kind) && !isInDatabase && hasRecords(registry, kind) &&
+            platform::fileIsAbsent(pathOf(registry, kind)))
+            return true;
+    }
+    return false;
+}
 bool RegistryFiles::save(const Registry& registry, bool encryptPasswords, Errors& errors) {
     const std::size_t errorsBefore = errors.size();
     const auto lock = lockRoot(registry, "Save", errors);

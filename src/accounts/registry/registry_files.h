@@ -30,6 +30,7 @@ public:
     // Writes the files whose records changed and those that are missing, but none that was never read. They count
     // together: the next to read them finds all of them new, or none. False when errors were added.
     bool save(const Registry& registry, bool encryptPasswords, Errors& errors);
+    bool hasLostAny(const Registry& registry) const;  // of the files that hold its records
     // What users changed themselves, and "users.ini" does not have yet: writing all of them takes long.
     WaitingUsers& waiting() { return waiting_; }
     // Changes nothing but their passwords there. Those of users who are not there yet still wait.

@@ -38,6 +38,11 @@ bool RegistryWriter::save(Errors& errors) {
     const std::scoped_lock hold(lock_);
     return saveFiles(errors);
 }
+bool RegistryWriter::hasLostFiles() const {
+    const std::scoped_lock hold(lock_);
+    const auto registry = registry_.get();
+    return !registry->accountRoot.empty() && root_.check(registry->accountRoot) && files_.hasLostAny(*registry);
+}
 bool RegistryWriter::isThere(std::string_view action, const Status& root, Errors& errors) {
     if (std::exchange(toldTrouble_, root.cause()) != root.cause() && !root) log_.logError(action, {}, root);
     if (!root) errors.push_back(root.error());

@@ -33,6 +33,7 @@ public:
     bool load(const UserSource::Turn&, const MailServerSettings& settings, Errors& errors,
               RegistryLoad what = RegistryLoad::changed);
     bool save(Errors& errors);  // with the passwords that waited
+    bool hasLostFiles() const;
 
     // Makes a change for a session: it is in force when this returns, or refused.
     using Change = std::function<AccountChange(Registry& next)>;
@@ -65,7 +66,7 @@ private:
     NewPasswords& newPasswords_;
     const Logging& log_;
 
-    platform::Mutex lock_;  // held for the whole of an operation
+    mutable platform::Mutex lock_;  // held for the whole of an operation
     RegistryFiles files_ GUARDED_BY(lock_);
     std::atomic<std::size_t> waitingPasswords_ = 0;
     FormerNames savedNames_ GUARDED_BY(lock_);
