@@ -30,8 +30,8 @@ struct LoginPlace {
 // Everybody else is a stranger there, and what strangers do wrong shuts out the strangers. A name that several accounts
 // have is a try at each of them: it counts for the strangers, and for those who are known in turn.
 //
-// On an office's first day all are strangers. So who gets in for the first time makes up for what people of his domain
-// did wrong, and who was wrong but once may try again.
+// On an office's first day all are strangers. So who gets in for the first time makes up for a slip of his own and for
+// all of his domain's people, and who was wrong but once may try again.
 //
 // Who guesses tries another password each time. A mail program that nobody has told the new one repeats its own, for
 // days: so the same login counts once a day. Where a challenge hides the password, a few for an account count as one.
