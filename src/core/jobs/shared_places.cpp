@@ -59,23 +59,27 @@ std::string SharedPlaces::reduce(const std::string& who, std::uint64_t most, Tim
 
 SharedPlaces::Guest* SharedPlaces::findLeaving(const Guest* newcomer, std::uint64_t size, const Share* among,
                                                Time duration) const {
-    constexpr std::uint64_t idling = 25, together = 4;  // see above, and half of the few there are
-    const std::uint64_t idleWeight = std::clamp<std::uint64_t>(limits_.all / 2, 1, idling);
     const Time now = platform::steadyNow();
     Guest* first = nullptr;
     std::tuple<std::uint64_t, Time, Time> most;
     for (const auto& [guest, place] : places_) {
         const Time since = guest->idleSince(), idles = std::max(now - since, Time(-1)), age = now - place.since;
         if (guest == newcomer || since == cannotGo || (among && place.own != among) || age < duration) continue;
-        const std::uint64_t own = place.own->second, all = place.customer ? place.customer->second : own;
-        if (idles < (among ? Time(0) : aMoment) && all / byFar < size) continue;
-        const std::uint64_t his = idles >= Time(0) ? own * idleWeight : place.isAccount ? own : 0;
-        const std::tuple claim(std::max(his, all / together), idles, age);
-        if (first && claim <= most) continue;
+        const bool isUnused = idles >= (among ? Time(0) : aMoment);
+        if (!isUnused && place.together() / byFar < size) continue;
+        const std::tuple rank(weigh(place, idles >= Time(0)), idles, age);
+        if (first && rank <= most) continue;
         first = guest;
-        most = claim;
+        most = rank;
     }
     return first;
+}
+
+std::uint64_t SharedPlaces::weigh(const Place& place, bool idles) const {
+    constexpr std::uint64_t idling = 25, ofMany = 4;
+    const std::uint64_t half = std::max<std::uint64_t>(limits_.all / 2, 1);  // where there are but a few places
+    const std::uint64_t own = place.own->second, atWork = place.isAccount ? own : 0;
+    return std::max(idles ? own * std::min(idling, half) : atWork, place.together() / ofMany);
 }
 
 void SharedPlaces::sendAway(Guest& guest) {

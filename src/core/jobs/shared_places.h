@@ -11,11 +11,10 @@ namespace ovx {
 // Whatever many share and there is only so much of: connections, sessions, captchas, room for files. Nobody has a limit
 // while there is room. When all is taken, whoever holds the most gives way, with what has idled longest:
 //
-//  - What idles counts 25 times. So people's uploads go on while others idle, and those whose mail programs wait for
-//  mail
-//    stay beside somebody who is always busy with hundreds.
-//  - A customer can make any number of accounts, so all of them also count together, for a quarter. So do the strangers
-//    of one address while they are at work, since they may be many people.
+//  - What idles weighs 25 times as much. So uploads go on while others idle, and an office whose mail programs wait for
+//    mail keeps them beside somebody who is always busy with hundreds.
+//  - The accounts of a customer also weigh together, by a quarter: he can make any number of them. So do strangers at
+//    work who share an address: they may be many people.
 //  - What is at work ends only where somebody has by far more than the newcomer wants. Else the newcomer is refused.
 //
 // It belongs to whoever holds the lock of its owner.
@@ -81,12 +80,14 @@ private:
         bool isAccount = false;
         std::uint64_t size = 0;
         Time since{0};
+        std::uint64_t together() const { return customer ? customer->second : own->second; }
     };
     Place placeFor(const Holder& holder, Time since);  // of no size yet
     void resize(Place& place, std::uint64_t size);
     // Who gives way to a newcomer who wants that size, among all or only those of one holder.
     Guest* findLeaving(const Guest* newcomer, std::uint64_t size, const Share* among = nullptr,
                        Time duration = {}) const;
+    std::uint64_t weigh(const Place& place, bool idles) const;  // what its holder has, as it counts against it
     void sendAway(Guest& guest);
     std::string takeNews();
 
