@@ -139,8 +139,10 @@ class MailServer:
     def subjects(self, user):
         """How often each subject is in the mailbox."""
         inbox = self.config / "accounts" / self.DOMAIN / user / "Inbox"
-        texts = (file.read_text() for file in inbox.glob("*_*_*.txt"))
-        return collections.Counter(re.search(r"^Subject: (.*)$", text, re.MULTILINE)[1] for text in texts)
+        while True:
+            with contextlib.suppress(FileNotFoundError):  # somebody has just read one, and so renamed it
+                texts = [file.read_text() for file in inbox.glob("*_*_*.txt")]
+                return collections.Counter(re.search(r"^Subject: (.*)$", text, re.MULTILINE)[1] for text in texts)
 
     def log(self, name):
         """All that a log says so far: "server", "smtp", "accounts", or "servicelog" for the start-up log."""

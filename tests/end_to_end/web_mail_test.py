@@ -542,12 +542,14 @@ class SeveralSessionsTest(unittest.TestCase):
             self.assertEqual(len(server.temporary_files()), 2)
             sessions[0].get("logout")
             self.assertEqual(sessions[2].read(uid, view="text")[1].count("&amp;"), 4_000_000)
+            unread = server.temporary_files()
+            self.assertEqual(len(unread), 1)
 
             for _ in range(3):
                 browser = browsers.enter_context(contextlib.closing(http.client.HTTPConnection("127.0.0.1", server.ports["webmail"])))
                 browser.request("GET", f"/api/emailattachment?index=2&uid={uid}", headers={"Authorization": sessions[2].id})
                 self.assertEqual(browser.getresponse().headers["Content-Length"], "9000000")
-            self.assertEqual(server.temporary_files(), [])
+            self.assertEqual(server.temporary_files(), unread)
             self.assertEqual(sessions[2].upload("filestoreupload", [("film", bytes(70_000_000))])["errors"], ["errorTooLarge"])
 
     def test_a_mail_that_was_left_alone_makes_room_for_the_next_and_is_not_sent_without_its_files(self):
