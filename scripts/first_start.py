@@ -12,6 +12,7 @@ import sys
 
 sys.dont_write_bytecode = True  # or a start as root would leave a folder of root's beside this file
 import settings_files
+from memory import memory_of
 
 MAILBOX, ADMIN = "user", "admin"
 ADMIN_PORT = 9000  # it answers this machine alone, whatever the others do
@@ -36,18 +37,6 @@ def make_certificate(folder):
                     "-addext", f"subjectAltName=DNS:{host},DNS:localhost,IP:127.0.0.1",
                     "-addext", "basicConstraints=critical,CA:FALSE", "-addext", "extendedKeyUsage=serverAuth",
                     "-keyout", key, "-out", certificate], check=True, capture_output=True, umask=0o077)
-
-
-def memory_of(machine):
-    """In bytes; that of a container is what its control groups leave it. `machine` is the root of its files."""
-    sizes = [int(re.search(r"^MemTotal: +(\d+)", (machine / "proc/meminfo").read_text(), re.MULTILINE)[1]) * 1024]
-    for group in re.findall(r"^\d+:(?:|.*\bmemory\b.*):/(.*)$", (machine / "proc/self/cgroup").read_text(), re.MULTILINE):
-        for level in pathlib.Path(group), *pathlib.Path(group).parents:
-            for limit in f"{level}/memory.max", f"memory/{level}/memory.limit_in_bytes":
-                file = machine / "sys/fs/cgroup" / limit
-                if file.is_file() and (text := file.read_text().strip()).isdecimal():
-                    sizes.append(int(text))
-    return min(sizes)
 
 
 def scans_at_once(memory):

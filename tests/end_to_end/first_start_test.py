@@ -17,6 +17,7 @@ import unittest
 from mail_server import LIMIT, MailServer, run_tests, wait_until
 from first_start import memory_of, scans_at_once
 from web_mail import Browser
+from memory import compilers_at_once
 
 FIRST_START = pathlib.Path(__file__).resolve().parents[2] / "scripts/first_start.py"
 
@@ -58,23 +59,25 @@ class FirstStart(unittest.TestCase):
         self.assertIn("user@company.example", told)
         self.assertNotIn("example.org", told + written.decode())
 
-    def test_it_scans_as_many_mails_at_once_as_fit_into_memory(self):
-        for machine, groups, limit, size, scans in (
-            (8_100_000, "0::/user.slice/shell", "memory.max", "max", 7),
-            (8_100_000, "0::/", "memory.max", "3221225472", 2),
-            (8_100_000, "0::/pod/box", "pod/memory.max", "3221225472", 2),
-            (8_100_000, "4:memory:/docker/5f\n0::/", "memory/memory.limit_in_bytes", "3221225472", 2),
-            (8_100_000, "4:memory:/docker/5f\n0::/", "memory/memory.limit_in_bytes", "9223372036854771712", 7),
-            (500_000, "0::/", "memory.max", "max", 1),
+    def test_it_scans_and_builds_as_much_at_once_as_fits_into_memory(self):
+        for machine, groups, limit, size, scans, compilers in (
+            (8_100_000, "0::/user.slice/shell", "memory.max", "max", 7, 6),
+            (8_100_000, "0::/", "memory.max", "3221225472", 2, 2),
+            (8_100_000, "0::/pod/box", "pod/memory.max", "3221225472", 2, 2),
+            (8_100_000, "4:memory:/docker/5f\n0::/", "memory/memory.limit_in_bytes", "3221225472", 2, 2),
+            (8_100_000, "4:memory:/docker/5f\n0::/", "memory/memory.limit_in_bytes", "9223372036854771712", 7, 6),
+            (24_000_000, "0::/", "memory.max", "max", 22, 8),
+            (500_000, "0::/", "memory.max", "max", 1, 1),
         ):
             with self.subTest(groups=groups, limit=limit, size=size), tempfile.TemporaryDirectory() as folder:
-                files = {"proc/meminfo": f"MemTotal:  {machine} kB\nMemFree: 1 kB\n", "proc/self/cgroup": groups + "\n",
-                         f"sys/fs/cgroup/{limit}": size + "\n"}
+                files = {"proc/meminfo": f"MemTotal:  {machine} kB\nMemFree: 1 kB\nMemAvailable: {machine - 400_000} kB\n",
+                         "proc/self/cgroup": groups + "\n", f"sys/fs/cgroup/{limit}": size + "\n"}
                 for name, text in files.items():
                     file = pathlib.Path(folder, name)
                     file.parent.mkdir(parents=True, exist_ok=True)
                     file.write_text(text)
                 self.assertEqual(scans_at_once(memory_of(pathlib.Path(folder))), scans)
+                self.assertEqual(compilers_at_once(pathlib.Path(folder), cores=8), compilers)
 
     def test_first_mail_goes_as_printed(self):
         told = self.told
