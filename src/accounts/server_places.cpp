@@ -74,9 +74,9 @@ ServerPlaces::ServerPlaces(std::string_view configurationRoot, std::string_view 
     if (!accountRoot_.empty()) {
         for (std::size_t kind = 0; kind < recordKinds; ++kind)
             add(ServerPlace::registry, accountRoot_ + std::string(textsOf(RecordKind(kind)).file), Kind::own);
-        for (const std::string_view name :
-             std::initializer_list<std::string_view>{"sync", "editsync", "formernames.ini", "formeraddresses.txt",
-                                                     changedPasswords, "usersindatabase.txt", "transferredusers.txt"})
+        for (const std::string_view name : {"sync", "editsync"})
+            add(ServerPlace::registry, accountRoot_ + std::string(name), Kind::own);
+        for (const std::string_view name : registryNotes)
             add(ServerPlace::registry, accountRoot_ + std::string(name), Kind::own);
         add(ServerPlace::registry, accountRoot_, Kind::none);
     }

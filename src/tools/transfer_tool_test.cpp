@@ -7,6 +7,7 @@
 #include "accounts/lists/mailing_list.h"
 #include "accounts/odbc/odbc_access.h"
 #include "accounts/registry/registry.h"
+#include "accounts/registry/registry_files.h"
 #include "records/smtp/smtp_settings.h"
 #include "records/webmail/web_mail_settings.h"
 #include "testing/accounts/test_database.h"
@@ -306,6 +307,23 @@ TEST_F(BrokenInstallationTest, WhoeverNamesWhatIsMissingWaitsForIt) {
     EXPECT_EQ(accounts.getUserRecord("eve", "alt.test")->group.str(), "staff");
     EXPECT_TRUE(accounts.belongsHere(EmailAddress("info@alt.test")));
     EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 20u);
+}
+
+// The copy was made in the minute before it was written to its place.
+TEST_F(BrokenInstallationTest, APasswordThatWaitedThereIsTheOneThatCounts) {
+    addUser("eve", "alt.test");
+    write(from + "users.ini", person("ann") + person("anna") + person("eve"));
+    WaitingUsers waiting(from + std::string(changedPasswords));
+    for (const auto* name : {"ann", "eve"}) {
+        User before, now;
+        before.name = now.name = name;
+        before.password = "secret", now.password = "Fresh-123";
+        ASSERT_TRUE(waiting.keep("alt.test", before, now));
+    }
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
+    EXPECT_TRUE(accounts.logIn("test", "ann@alt.test", "Fresh-123", true));
+    EXPECT_EQ(mailOf("ann"), "(no login)");
+    EXPECT_NE(mailOf("eve"), "(no login)") << "she was here, and keeps hers";
 }
 
 TEST_F(BrokenInstallationTest, AMailThatCameInPartComesWhole) {

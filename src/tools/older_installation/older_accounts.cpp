@@ -5,6 +5,7 @@
 #include <functional>
 #include <set>
 
+#include "accounts/odbc/database_note.h"
 #include "accounts/odbc/odbc_access.h"
 #include "accounts/registry/record_files.h"
 #include "accounts/registry/registry_files.h"
@@ -106,6 +107,7 @@ OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
                  !whole && (RecordKind(i) == RecordKind::users || !whole.isAbsent()))
             unreadable_.push_back({std::string(texts.file), {texts.notLoaded, whole.cause()}});
     }
+    takeWaitingChanges();
     const auto eachPath = [this](auto&& take) {
         for (std::size_t i = 0; i < recordKinds; ++i)
             for (std::size_t at = 0; at < files_[i].getSectionCount(); ++at) {
@@ -126,6 +128,25 @@ OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
     const SettingsFileIni& users = files_[std::size_t(RecordKind::users)];
     for (std::size_t at = 0; at < users.getSectionCount(); ++at)
         mailboxes_.insert(toLowerCase(realPathOf(folder_ + mailboxOf(users.getSectionAt(at)))));
+}
+
+// What its users were told to be saved counts, also where the copy was made before it was in its place.
+void OlderAccounts::takeWaitingChanges() {
+    const std::string root = platform::findAnyCase(folder_ + root_);
+    WaitingUsers passwords(root + std::string(changedPasswords));
+    (void)passwords.read();
+    const DatabaseNote inDatabase(root);
+    SettingsFileIni& users = files_[std::size_t(RecordKind::users)];
+    for (const WaitingUsers::Change& change : general_.useODBC ? inDatabase.all() : passwords.all())
+        for (std::size_t at = 0; at < users.getSectionCount(); ++at) {
+            SettingsFileIni& record = users.getSectionAt(at);
+            if (!change.isOf(record.getValue("domain").value_or(""), record.getValue("user").value_or(""))) continue;
+            User user = SettingsStoreIni<User>::read(record);
+            if (!change.putInto(user)) continue;
+            record.clear();
+            record.setValue("domain", change.domain);
+            writeFields(record, user, {general_.encryptPasswords});
+        }
 }
 
 // The first full path with an end that is there tells where the beginning of all others was.

@@ -61,6 +61,7 @@ private:
     Status admit(const SettingsFileIni& record, RecordKind kind, const Registry& here,
                  const std::vector<Keys>& there) const;
     std::string mailboxOf(const SettingsFileIni& user) const;
+    void takeWaitingChanges();
     void findFormerFolder(const std::string& path);
     void look(const std::string& what, std::string_view path);
     std::string convert(std::string_view path) const;

@@ -50,7 +50,7 @@ std::string findTargetName(const std::string& file) {
 bool isOfRegistry(std::string_view name) {
     for (std::size_t kind = 0; kind < recordKinds; ++kind)
         if (equalsNoCase(textsOf(RecordKind(kind)).file, name)) return true;
-    return false;
+    return std::ranges::any_of(registryNotes, [&](std::string_view note) { return equalsNoCase(note, name); });
 }
 
 // Half of a settings file would be in force here as if somebody had chosen that.
