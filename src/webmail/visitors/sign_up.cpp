@@ -259,15 +259,17 @@ BaseVM getRegister(WebMailApi& api) {
         {"captchaImagePath", ""},
         {"requiredFields", hasRequiredFields ? jsonList(settings.requiredSignupFields.items()) : JsonValue()},
     };
-    const bool offersSome = !domains.empty();
-    Refusal refusal = offersSome ? refuseForAll(api, domains) : Refusal();
-    const bool mayBeForNow = offersSome && !refusal;
-    if (mayBeForNow) refusal = refuseForNow(api);
-    if (mayBeForNow && !refusal && useCaptcha && !offerCaptcha(api, page)) refusal = "errorRegister";
+    page["refusal"] = "";
+    const auto isRefused = [&](const Refusal& refusal) {
+        if (refusal) page["refusal"] = *refusal;
+        return refusal.has_value();
+    };
+    const bool mayBeForNow = !domains.empty() && !isRefused(refuseForAll(api, domains));
+    const bool isForNow = mayBeForNow && (isRefused(refuseForNow(api)) ||
+                                          (useCaptcha && !offerCaptcha(api, page) && isRefused("errorRegister")));
     std::erase_if(domains, [&](const std::string& domain) { return !canAddUser(api.accounts(), domain); });
-    page["temporaryDisabled"] = mayBeForNow && refusal;
-    page["canRegister"] = !refusal && !domains.empty();
-    page["refusal"] = refusal.value_or("");
+    page["temporaryDisabled"] = isForNow;
+    page["canRegister"] = mayBeForNow && !isForNow && !domains.empty();
     page["domains"] = jsonList(domains);
     return dataResponse(std::move(page));
 }
