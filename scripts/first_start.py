@@ -3,6 +3,8 @@
     first_start.py FOLDER [--standard-ports] [--domain=DOMAIN]
 """
 import argparse
+import contextlib
+import ipaddress
 import pathlib
 import re
 import secrets
@@ -51,6 +53,36 @@ def domain_name(text):
     return text.lower()
 
 
+def public_addresses():
+    """Those under which others see this machine. One behind a router does not know its own. Nothing is sent."""
+    for family, anybody in (socket.AF_INET, "192.0.2.1"), (socket.AF_INET6, "2001:db8::1"):
+        with contextlib.suppress(OSError), socket.socket(family, socket.SOCK_DGRAM) as way_out:
+            way_out.connect((anybody, 9))
+            address = ipaddress.ip_address(way_out.getsockname()[0])
+            if address.is_global:
+                yield address
+
+
+def dns_records(domain, machine, addresses):
+    """As a zone file has them."""
+    host = machine.lower() if machine.lower().endswith("." + domain) else f"mail.{domain}"
+    records = [(f"{host}.", "A" if address.version == 4 else "AAAA", address) for address in addresses]
+    records = records or [(f"{host}.", "A", "YOUR.ADDRESS")]
+    records += [(f"{domain}.", "MX", f"10 {host}."),
+                (f"{domain}.", "TXT", '"v=spf1 mx -all"'),
+                (f"_dmarc.{domain}.", "TXT", '"v=DMARC1; p=none"')]
+    width = max(len(name) for name, *_ in records)
+    lines = "\n".join(f"    {name:{width}}  IN  {kind:4}  {value}" for name, kind, value in records)
+    return f"""
+So that others find this server and trust its mail, add these records to the domain's DNS:
+
+{lines}
+
+and ask whoever gives this machine its address to name it {host} (the PTR record). docs/going-live.md says
+what each is for, and leads on to the first answer from a large provider.
+"""
+
+
 def main():
     parser = argparse.ArgumentParser(description=__doc__.splitlines()[0])
     parser.add_argument("folder", type=pathlib.Path)
@@ -63,6 +95,7 @@ def main():
             print(f"The server in {folder} has its configuration already: --domain is for a new one.", file=sys.stderr)
         return
     smtp, pop3, imap4 = (25, 110, 143) if standard else (2525, 2110, 2143)
+    mail_service = MAIL_SERVICE | {"usesslimplicit": standard}  # telephones try the ports 465, 993 and 995 first
     password, admin_password = secrets.token_hex(8), secrets.token_hex(8)
     make_certificate(folder / "config/certs")
     settings_files.write_configuration(folder, domain, {MAILBOX: settings_files.scrambled(password)}, {
@@ -73,11 +106,11 @@ def main():
                        # On its own ports it is for trying out, and answers this machine alone.
                        "usebindips": not standard, "bindips": "127.0.0.1"},
         "logging": {"useautodeleteafterdays": True},
-        "smtp": MAIL_SERVICE | {"ports": f"{smtp};587" if standard else smtp,
+        "smtp": mail_service | {"ports": f"{smtp};587" if standard else smtp,
                                 "useconvertbarelfs": True,  # scripts often send their mail that way
                                 "maxrcptpermail": 1000},
-        "pop3": MAIL_SERVICE | {"ports": pop3},
-        "imap4": MAIL_SERVICE | {"ports": imap4, "maxconnections": 2000},  # a mail program keeps four and more
+        "pop3": mail_service | {"ports": pop3},
+        "imap4": mail_service | {"ports": imap4, "maxconnections": 2000},  # a mail program keeps four and more
         # A mail program that looks every five minutes logs in 300 times a day, and an office shares one address.
         "pop3retr": {"maxtriggersperday": 20_000, "maxtriggersperdayperip": 1000},
         "ldap": GUARDED,
@@ -94,6 +127,7 @@ def main():
     (folder / "config/lastversion.ini").write_bytes(b"0\r\n")  # no wizard: its presets would switch services off
     address = f"{MAILBOX}@{domain}"
     webmail = f"https://{socket.gethostname()}:{WEBMAIL_TLS_PORT}" if standard else f"http://localhost:{WEBMAIL_PORT}"
+    records = dns_records(domain, socket.getfqdn(), public_addresses()) if standard and arguments.domain else ""
     print(f"""
 This server is new. It has one mailbox:
 
@@ -114,7 +148,7 @@ Enter the mailbox in a mail program such as Thunderbird and write to {address}, 
     printf 'From: {address}\\r\\nSubject: Hello\\r\\n\\r\\nIt works.\\r\\n' | curl -sS smtp://localhost:{smtp} \\
         --user '{address}:{password}' --mail-from {address} --mail-rcpt {address} --upload-file -
     curl 'imap://localhost:{imap4}/INBOX;MAILINDEX=1' --user '{address}:{password}'
-
+{records}
 This is shown only once. The settings are in {folder / "config"}
 """)
 

@@ -2,6 +2,7 @@
 import concurrent.futures
 import contextlib
 import imaplib
+import ipaddress
 import pathlib
 import re
 import select
@@ -15,11 +16,12 @@ import textwrap
 import unittest
 
 from mail_server import LIMIT, MailServer, run_tests, wait_until
-from first_start import memory_of, scans_at_once
+from first_start import dns_records, memory_of, scans_at_once
 from web_mail import Browser
 from memory import compilers_at_once
 
 FIRST_START = pathlib.Path(__file__).resolve().parents[2] / "scripts/first_start.py"
+DOCS = FIRST_START.parents[1] / "docs"
 
 
 class NewServer(MailServer):
@@ -58,6 +60,18 @@ class FirstStart(unittest.TestCase):
             written = b"".join(file.read_bytes() for file in pathlib.Path(folder).rglob("*.ini"))
         self.assertIn("user@company.example", told)
         self.assertNotIn("example.org", told + written.decode())
+
+    def test_a_server_for_everybody_tells_the_records_of_its_domain(self):
+        with tempfile.TemporaryDirectory() as folder:
+            first_start = [sys.executable, FIRST_START, folder, "--standard-ports", "--domain=company.example"]
+            told = subprocess.run(first_start, check=True, capture_output=True, text=True).stdout
+        self.assertRegex(told, r"\n    company\.example\. +IN +MX +10 \S+\.company\.example\.\n")
+        addresses = [ipaddress.ip_address(text) for text in ("192.0.2.10", "2001:db8::10")]
+        for machine, host in ("Mail.example.org", "mail"), ("vm7.provider.example", "mail"), ("mx1.example.org", "mx1"):
+            told = dns_records("example.org", machine, addresses)
+            self.assertIn(f"    {host}.example.org.", told)
+        guide = re.search(r"(?: {4}\S+ +IN .*\n)+", (DOCS / "going-live.md").read_text())[0]
+        self.assertIn(guide, dns_records("example.org", "mail.example.org", addresses))
 
     def test_it_scans_and_builds_as_much_at_once_as_fits_into_memory(self):
         for machine, groups, limit, size, scans, compilers in (
@@ -102,10 +116,9 @@ class FirstStart(unittest.TestCase):
     def test_whoever_signs_up_writes_in_webmail_under_his_own_name(self):
         server = self.server
         server.stop()
-        readme = (FIRST_START.parents[1] / "README.md").read_text()
-        lines = re.search(r"### Visitors who sign up\n(?:\S.*\n|\n)*((?: {4}.*\n)+)", readme)[1]
+        lines = re.search(r"## Visitors who sign up\n.*?```ini\n(.*?)```", (DOCS / "users.md").read_text(), re.DOTALL)[1]
         with (server.config / "webmail.ini").open("a") as settings:  # but nobody here can read a picture
-            settings.write(textwrap.dedent(lines) + "useantibotgraphiconsignup=0\n")
+            settings.write(lines + "useantibotgraphiconsignup=0\n")
         server.start()
         form = {"username": "pupil", "domain": "example.org", "password": "mine", "confirmPassword": "mine",
                 "passwordResetQuestion": "Pet?", "passwordResetAnswer": "Rex"}
