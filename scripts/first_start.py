@@ -27,15 +27,14 @@ VISITORS = {"group": "Visitors", "usemaxmailsendsperday": True, "maxmailsendsper
 MAIL_SERVICE = GUARDED | {"enabled": True, "usesslexplicit": True, "maxconnections": 1000}  # some 35 KB each
 
 
-def make_certificate(folder):
+def make_certificate(folder, host):
     """Signed by itself. One that somebody has put there stays."""
     key, certificate = folder / f"{CERTIFICATE}.key", folder / f"{CERTIFICATE}.crt"
     if key.exists() and certificate.exists():
         return
     for level in folder.parent, folder:
         level.mkdir(mode=0o700, parents=True, exist_ok=True)
-    host = socket.gethostname()
-    subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-noenc", "-days", "3650", "-subj", f"/CN={host}",
+    subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-noenc", "-days", "3650", "-subj", f"/CN={host[:64]}",
                     "-addext", f"subjectAltName=DNS:{host},DNS:localhost,IP:127.0.0.1",
                     "-addext", "basicConstraints=critical,CA:FALSE", "-addext", "extendedKeyUsage=serverAuth",
                     "-keyout", key, "-out", certificate], check=True, capture_output=True, umask=0o077)
@@ -63,9 +62,13 @@ def public_addresses():
                 yield address
 
 
-def dns_records(domain, machine, addresses):
+def mail_host(domain, machine):
+    """The name under which others find the server. That of the machine is as good, where it has one in the domain."""
+    return machine.lower() if machine.lower().endswith("." + domain) else f"mail.{domain}"
+
+
+def dns_records(domain, host, addresses):
     """As a zone file has them."""
-    host = machine.lower() if machine.lower().endswith("." + domain) else f"mail.{domain}"
     records = [(f"{host}.", "A" if address.version == 4 else "AAAA", address) for address in addresses]
     records = records or [(f"{host}.", "A", "YOUR.ADDRESS")]
     records += [(f"{domain}.", "MX", f"10 {host}."),
@@ -97,7 +100,9 @@ def main():
     smtp, pop3, imap4 = (25, 110, 143) if standard else (2525, 2110, 2143)
     mail_service = MAIL_SERVICE | {"usesslimplicit": standard}  # telephones try the ports 465, 993 and 995 first
     password, admin_password = secrets.token_hex(8), secrets.token_hex(8)
-    make_certificate(folder / "config/certs")
+    goes_live = standard and arguments.domain
+    host = mail_host(domain, socket.getfqdn()) if goes_live else socket.gethostname()
+    make_certificate(folder / "config/certs", host)
     settings_files.write_configuration(folder, domain, {MAILBOX: settings_files.scrambled(password)}, {
         "mailserver": {"adminuser": ADMIN, "adminpass": settings_files.scrambled(admin_password),
                        "usemaxconnectionsperip": True, "maxconnectionsperip": 50,
@@ -126,8 +131,8 @@ def main():
     }, aliases={"postmaster": MAILBOX}, groups=[VISITORS])
     (folder / "config/lastversion.ini").write_bytes(b"0\r\n")  # no wizard: its presets would switch services off
     address = f"{MAILBOX}@{domain}"
-    webmail = f"https://{socket.gethostname()}:{WEBMAIL_TLS_PORT}" if standard else f"http://localhost:{WEBMAIL_PORT}"
-    records = dns_records(domain, socket.getfqdn(), public_addresses()) if standard and arguments.domain else ""
+    webmail = f"https://{host}:{WEBMAIL_TLS_PORT}" if standard else f"http://localhost:{WEBMAIL_PORT}"
+    records = dns_records(domain, host, public_addresses()) if goes_live else ""
     print(f"""
 This server is new. It has one mailbox:
 

@@ -16,7 +16,7 @@ import textwrap
 import unittest
 
 from mail_server import LIMIT, MailServer, run_tests, wait_until
-from first_start import dns_records, memory_of, scans_at_once
+from first_start import dns_records, mail_host, memory_of, scans_at_once
 from web_mail import Browser
 from memory import compilers_at_once
 
@@ -66,10 +66,9 @@ class FirstStart(unittest.TestCase):
             first_start = [sys.executable, FIRST_START, folder, "--standard-ports", "--domain=company.example"]
             told = subprocess.run(first_start, check=True, capture_output=True, text=True).stdout
         self.assertRegex(told, r"\n    company\.example\. +IN +MX +10 \S+\.company\.example\.\n")
+        for machine, host in ("vm7.provider.example", "mail.example.org"), ("MX1.example.org", "mx1.example.org"):
+            self.assertEqual(mail_host("example.org", machine), host)
         addresses = [ipaddress.ip_address(text) for text in ("192.0.2.10", "2001:db8::10")]
-        for machine, host in ("Mail.example.org", "mail"), ("vm7.provider.example", "mail"), ("mx1.example.org", "mx1"):
-            told = dns_records("example.org", machine, addresses)
-            self.assertIn(f"    {host}.example.org.", told)
         guide = re.search(r"(?: {4}\S+ +IN .*\n)+", (DOCS / "going-live.md").read_text())[0]
         self.assertIn(guide, dns_records("example.org", "mail.example.org", addresses))
 
