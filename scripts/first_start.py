@@ -132,6 +132,7 @@ def main():
     (folder / "config/lastversion.ini").write_bytes(b"0\r\n")  # no wizard: its presets would switch services off
     address = f"{MAILBOX}@{domain}"
     webmail = f"https://{host}:{WEBMAIL_TLS_PORT}" if standard else f"http://localhost:{WEBMAIL_PORT}"
+    server = host if goes_live else "localhost"
     records = dns_records(domain, host, public_addresses()) if goes_live else ""
     print(f"""
 This server is new. It has one mailbox:
@@ -139,8 +140,8 @@ This server is new. It has one mailbox:
     In a browser            {webmail}
     Address and user name   {address}
     Password                {password}
-    Incoming mail           localhost, IMAP port {imap4} or POP3 port {pop3}, STARTTLS
-    Outgoing mail           localhost, SMTP port {smtp}, STARTTLS, normal password
+    Incoming mail           {server}, IMAP port {imap4} or POP3 port {pop3}, STARTTLS
+    Outgoing mail           {server}, SMTP port {smtp}, STARTTLS, normal password
 
 It also gets the mail for postmaster@{domain}. The server has signed its certificate itself, so a mail program asks once
 whether to trust it.
