@@ -21,9 +21,10 @@ ADMIN_PORT = 9000  # it answers this machine alone, whatever the others do
 CERTIFICATE = "server"
 WEBMAIL_PORT, WEBMAIL_TLS_PORT = 8000, 8100
 GUARDED = {"useantihammering": True, "sslcertificate": CERTIFICATE}  # for every service, also one that is still off
-# Whoever signs up may be anybody. He could redirect mail that strangers write in another's name, too.
-VISITORS = {"group": "Visitors", "usemaxmailsendsperday": True, "maxmailsendsperday": 50, "allowsmtpauth": False,
-            "allowredirectionwebmailedit": False}
+# Whoever signs up may be anybody, and call himself anything. He could redirect mail that strangers write in another's
+# name, too.
+VISITORS = {"group": "Visitors", "usemaxmailsendsperday": True, "maxmailsendsperday": 50, "usemaxrecipientsperday": True,
+            "maxrecipientsperday": 200, "allowownname": False, "allowsmtpauth": False, "allowredirectionwebmailedit": False}
 MAIL_SERVICE = GUARDED | {"enabled": True, "usesslexplicit": True, "maxconnections": 1000}  # some 35 KB each
 
 

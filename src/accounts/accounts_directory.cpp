@@ -12,9 +12,10 @@ platform::Outcome<AddressBookEntry> readCard(const User& user) {
     return SettingsStoreIni<PersonalData>::read(file).card;
 }
 
-// The card that a user made, under the account's own name and address. Users without one are not published.
-void publishUser(const RegistryDomain& domain, const User& user, const Accounts::TakeDirectoryEntry& take,
-                 const Logging& log) {
+// The card that a user made, under the account's own name and address. Users without one are not published, and where
+// nobody has checked what users call themselves, no more than that address is.
+void publishUser(const Registry& registry, const RegistryDomain& domain, const User& user,
+                 const Accounts::TakeDirectoryEntry& take, const Logging& log) {
     auto read = readCard(user);
     if (!read) {
         if (!read.isAbsent())
@@ -22,7 +23,7 @@ void publishUser(const RegistryDomain& domain, const User& user, const Accounts:
                           platform::Done(read.cause()));
         return;
     }
-    AddressBookEntry& card = *read;
+    AddressBookEntry card = registry.groupOf(user).allowOwnName ? std::move(*read) : AddressBookEntry();
     if (card.commonName.empty()) card.commonName = user.name.str();
     card.userId = user.name.str();
     card.domainComponent = domain->name.str();
@@ -106,13 +107,13 @@ void Accounts::addDomainUsersToDirectory(std::string_view name, const TakeDirect
     const auto registry = state_->get();
     const RegistryDomain* domain = registry->findDomain(name);
     if (!domain) return;
-    for (const User& user : domain->users) publishUser(*domain, user, take, state_->log);
+    for (const User& user : domain->users) publishUser(*registry, *domain, user, take, state_->log);
 }
 void Accounts::addGroupUsersToDirectory(std::string_view group, const TakeDirectoryEntry& take) const {
     const auto registry = state_->get();
     for (const RegistryDomain& domain : registry->domains)
         for (const User& user : domain.users)
-            if (equalsNoCase(user.group.str(), group)) publishUser(domain, user, take, state_->log);
+            if (equalsNoCase(user.group.str(), group)) publishUser(*registry, domain, user, take, state_->log);
 }
 void Accounts::addSharedAddressBookToDirectory(std::string_view name, const TakeDirectoryEntry& take) const {
     const auto registry = state_->get();

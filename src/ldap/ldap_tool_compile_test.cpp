@@ -56,6 +56,21 @@ TEST_F(LDAPToolCompileTest, TellsWhatBecameOfEachDatabase) {
     EXPECT_THAT(results(), ElementsAre("gone: Error - The database does not exist.", "Empty: Error - Access failed."));
 }
 
+TEST_F(LDAPToolCompileTest, ListsNobodyUnderANameThatHisGroupDoesNotLetHimChoose) {
+    Group visitors;
+    visitors.name = "Visitors";
+    visitors.allowOwnName = false;
+    registry.groups.put(visitors);
+    user("ann", "example.org", "secret", "Visitors");
+    load();
+    std::vector<std::string> names;
+    for (const std::string name : {"ann", "bob"}) write("example.org\\" + name + "\\personal.ini", "surname=Boss\n");
+    accounts.addDomainUsersToDirectory("example.org", [&](const AddressBookEntry& card) {
+        names.push_back(card.commonName.str() + " " + card.surname.str());
+    });
+    EXPECT_THAT(names, ElementsAre("ann ", "bob Boss"));
+}
+
 TEST_F(LDAPToolCompileTest, AStopLeavesTheOldFile) {
     ASSERT_TRUE(platform::replaceFile(settings.databases[0].filePath, "old"));
     settings.databases[0].groups.clear();

@@ -16,6 +16,7 @@ void add(Map& map, const Key& key, std::size_t most, const Usage& mail) {
     }
     place->second.bytes += mail.bytes;
     place->second.mails += mail.mails;
+    place->second.recipients += mail.recipients;
 }
 template <class Map, class Key>
 const typename Map::mapped_type* find(const Map& map, const Key& key) {
@@ -32,6 +33,7 @@ std::string_view MailSendUsage::reasonText(Refusal reason) {
         case Refusal::addressKB: return "IP reached daily transfer limit (maximum KB).";
         case Refusal::senderMails: return "User reached daily transfer limit (maximum emails).";
         case Refusal::senderKB: return "User reached daily transfer limit (maximum KB).";
+        case Refusal::senderRecipients: return "User reached daily transfer limit (maximum recipients).";
     }
     return {};
 }
@@ -51,31 +53,32 @@ void MailSendUsage::startNewDay() {
 
 // A limit of 0 refuses everybody, whoever has sent nothing yet included.
 std::optional<MailSendUsage::Refusal> MailSendUsage::judge(const Usage* used, const DailySendLimits& limits,
-                                                           Refusal mails, Refusal kb) {
+                                                           Refusal mails, Refusal kb, std::size_t recipients) {
     const Usage usage = used ? *used : Usage{};
     if (limits.mails && usage.mails >= *limits.mails) return mails;
     if (limits.kb && (usage.bytes + 512) / 1024 >= *limits.kb) return kb;
+    if (limits.recipients && usage.recipients + recipients > *limits.recipients) return Refusal::senderRecipients;
     return std::nullopt;
 }
-std::optional<MailSendUsage::Refusal> MailSendUsage::judgeSender(std::string_view sender,
-                                                                 const DailySendLimits& limits) const {
-    return judge(find(senders_, sender), limits, Refusal::senderMails, Refusal::senderKB);
+std::optional<MailSendUsage::Refusal> MailSendUsage::judgeSender(std::string_view sender, const DailySendLimits& limits,
+                                                                 std::size_t recipients) const {
+    return judge(find(senders_, sender), limits, Refusal::senderMails, Refusal::senderKB, recipients);
 }
 
 std::optional<MailSendUsage::Refusal> MailSendUsage::check(const IPAddress& remote, std::string_view sender,
-                                                           const DailySendLimits& ofSender) {
+                                                           const DailySendLimits& ofSender, std::size_t recipients) {
     std::scoped_lock hold(lock_);
     startNewDay();
     const auto refusal = judge(find(addresses_, remote), addressLimits_, Refusal::addressMails, Refusal::addressKB);
-    return refusal ? refusal : judgeSender(sender, ofSender);
+    return refusal ? refusal : judgeSender(sender, ofSender, recipients);
 }
 std::optional<MailSendUsage::Refusal> MailSendUsage::judgeSendingOn(std::string_view account,
                                                                     const DailySendLimits& limits) const {
     const auto half = [](std::optional<unsigned> most) { return most ? std::optional(*most / 2 + *most % 2) : most; };
     const auto refusal = judgeSender(account, limits);
     return refusal ? refusal
-                   : judge(find(sentOn_, account), {half(limits.mails), half(limits.kb)}, Refusal::senderMails,
-                           Refusal::senderKB);
+                   : judge(find(sentOn_, account), {half(limits.mails), half(limits.kb), half(limits.recipients)},
+                           Refusal::senderMails, Refusal::senderKB);
 }
 std::optional<MailSendUsage::Refusal> MailSendUsage::checkSendingOn(std::string_view account,
                                                                     const DailySendLimits& limits) {
@@ -84,11 +87,12 @@ std::optional<MailSendUsage::Refusal> MailSendUsage::checkSendingOn(std::string_
     return judgeSendingOn(account, limits);
 }
 
-void MailSendUsage::record(const IPAddress& remote, std::string_view sender, std::uint64_t bytes) {
+void MailSendUsage::record(const IPAddress& remote, std::string_view sender, std::uint64_t bytes,
+                           std::size_t recipients) {
     std::scoped_lock hold(lock_);
     startNewDay();
-    add(addresses_, remote, mostAddresses, Usage{bytes, 1});
-    count(sender, bytes);
+    add(addresses_, remote, mostAddresses, Usage{bytes, 1, recipients});
+    count(sender, bytes, recipients);
 }
 void MailSendUsage::recordSender(std::string_view sender, std::uint64_t bytes) {
     std::scoped_lock hold(lock_);
@@ -102,7 +106,7 @@ void MailSendUsage::recordSentOn(std::string_view account, std::uint64_t bytes) 
 }
 std::size_t MailSendUsage::claimSendingOn(std::string_view account, const DailySendLimits& limits, std::uint64_t bytes,
                                           std::size_t recipients) {
-    if (!limits.mails && !limits.kb) return recipients;
+    if (!limits.mails && !limits.kb && !limits.recipients) return recipients;
     std::scoped_lock hold(lock_);
     startNewDay();
     std::size_t claimed = 0;
@@ -121,12 +125,12 @@ void MailSendUsage::follow(const NextName& next) {
         for (const auto& [name, usage] : renamed) add(*senders, name, mostSenders, usage);
     }
 }
-void MailSendUsage::count(std::string_view sender, std::uint64_t bytes) {
-    if (!sender.empty()) add(senders_, std::string(sender), mostSenders, Usage{bytes, 1});
+void MailSendUsage::count(std::string_view sender, std::uint64_t bytes, std::size_t recipients) {
+    if (!sender.empty()) add(senders_, std::string(sender), mostSenders, Usage{bytes, 1, recipients});
 }
 void MailSendUsage::countSentOn(std::string_view account, std::uint64_t bytes) {
     count(account, bytes);
-    add(sentOn_, std::string(account), mostSenders, Usage{bytes, 1});
+    add(sentOn_, std::string(account), mostSenders, Usage{bytes, 1, 1});
 }
 
 }  // namespace ovx

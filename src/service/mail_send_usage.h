@@ -16,16 +16,17 @@ namespace ovx {
 // thread may call it.
 class MailSendUsage {
 public:
-    enum class Refusal { addressMails, addressKB, senderMails, senderKB };
+    enum class Refusal { addressMails, addressKB, senderMails, senderKB, senderRecipients };
     static std::string_view reasonText(Refusal reason);
 
     void applySettings(const DailySendLimits& ofEachAddress);
 
     // Why no more mail is taken today; nothing when it is. A sender's limits are those of its group: none without a
     // group.
-    std::optional<Refusal> check(const IPAddress& remote, std::string_view sender, const DailySendLimits& ofSender);
+    std::optional<Refusal> check(const IPAddress& remote, std::string_view sender, const DailySendLimits& ofSender,
+                                 std::size_t recipients);
     // Counts one mail. An empty sender is not counted.
-    void record(const IPAddress& remote, std::string_view sender, std::uint64_t bytes);
+    void record(const IPAddress& remote, std::string_view sender, std::uint64_t bytes, std::size_t recipients);
     void recordSender(std::string_view sender, std::uint64_t bytes);
     // What an account redirects and answers by itself: strangers cause it in any number, so it leaves him half of his
     // day for what he writes.
@@ -43,14 +44,17 @@ private:
     struct Usage {
         std::uint64_t bytes = 0;
         unsigned mails = 0;
+        std::size_t recipients = 0;
     };
-    static std::optional<Refusal> judge(const Usage* used, const DailySendLimits& limits, Refusal mails, Refusal kb);
-    std::optional<Refusal> judgeSender(std::string_view sender, const DailySendLimits& limits) const NEEDS_LOCK(lock_);
+    static std::optional<Refusal> judge(const Usage* used, const DailySendLimits& limits, Refusal mails, Refusal kb,
+                                        std::size_t recipients = 1);
+    std::optional<Refusal> judgeSender(std::string_view sender, const DailySendLimits& limits,
+                                       std::size_t recipients = 1) const NEEDS_LOCK(lock_);
     std::optional<Refusal> judgeSendingOn(std::string_view account, const DailySendLimits& limits) const
         NEEDS_LOCK(lock_);
     static std::int64_t dayNumber();
     void startNewDay() NEEDS_LOCK(lock_);
-    void count(std::string_view sender, std::uint64_t bytes) NEEDS_LOCK(lock_);
+    void count(std::string_view sender, std::uint64_t bytes, std::size_t recipients = 1) NEEDS_LOCK(lock_);
     void countSentOn(std::string_view account, std::uint64_t bytes) NEEDS_LOCK(lock_);
 
     platform::Mutex lock_;

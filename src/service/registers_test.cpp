@@ -344,29 +344,34 @@ TEST(MailSendUsage, RefusesWhatIsBeyondTheDay) {
     platform::ClockShift clock(seconds(0));
     MailSendUsage usage;
     usage.applySettings({.mails = 3, .kb = 10});
-    const DailySendLimits none, twoMails{.mails = 2}, twoKB{.kb = 2};
-    EXPECT_EQ(usage.check(one, "me@example.org", none), std::nullopt);
-    usage.record(one, "Me@example.org", 9626);
-    EXPECT_EQ(usage.check(one, "me@example.org", twoMails), std::nullopt);
-    EXPECT_EQ(usage.check(one, "me@example.org", twoKB), Refusal::senderKB);
+    const DailySendLimits none, twoMails{.mails = 2}, twoKB{.kb = 2}, fivePeople{.recipients = 5};
+    const auto check = [&](const IPAddress& remote, std::string_view sender, const DailySendLimits& limits) {
+        return usage.check(remote, sender, limits, 1);
+    };
+    EXPECT_EQ(check(one, "me@example.org", none), std::nullopt);
+    usage.record(one, "Me@example.org", 9626, 3);
+    EXPECT_EQ(check(one, "me@example.org", twoMails), std::nullopt);
+    EXPECT_EQ(check(one, "me@example.org", twoKB), Refusal::senderKB);
+    EXPECT_EQ(usage.check(one, "me@example.org", fivePeople, 2), std::nullopt);
+    EXPECT_EQ(usage.check(one, "me@example.org", fivePeople, 3), Refusal::senderRecipients);
     usage.recordSender("me@example.org", 0);
     EXPECT_EQ(usage.checkSendingOn("me@example.org", twoMails), Refusal::senderMails);
-    usage.record(one, "", 102);  // 9.5 KB
-    EXPECT_EQ(usage.check(one, "", none), Refusal::addressKB);
-    usage.record(one, "", 0);
-    EXPECT_EQ(usage.check(one, "", none), Refusal::addressMails);
-    EXPECT_EQ(usage.check(two, "", none), std::nullopt);
+    usage.record(one, "", 102, 1);  // 9.5 KB
+    EXPECT_EQ(check(one, "", none), Refusal::addressKB);
+    usage.record(one, "", 0, 1);
+    EXPECT_EQ(check(one, "", none), Refusal::addressMails);
+    EXPECT_EQ(check(two, "", none), std::nullopt);
     EXPECT_EQ(usage.checkSendingOn("new@example.org", {.mails = 0}), Refusal::senderMails);
     EXPECT_EQ(usage.claimSendingOn("new@example.org", {.mails = 4}, 0, 9), 2u);
-    EXPECT_EQ(usage.check(two, "new@example.org", {.mails = 4}), std::nullopt) << "strangers silence nobody";
+    EXPECT_EQ(check(two, "new@example.org", {.mails = 4}), std::nullopt) << "strangers silence nobody";
     usage.follow([](std::string_view name) {
         return toLowerCase(name) == "me@example.org" ? std::optional<std::string>("new@example.org") : std::nullopt;
     });
-    EXPECT_EQ(usage.check(two, "new@example.org", {.mails = 4}), Refusal::senderMails) << "two of each name";
-    EXPECT_EQ(usage.check(two, "me@example.org", {.mails = 1}), std::nullopt);
+    EXPECT_EQ(check(two, "new@example.org", {.mails = 4}), Refusal::senderMails) << "two of each name";
+    EXPECT_EQ(check(two, "me@example.org", {.mails = 1}), std::nullopt);
 
     clock.advance(std::chrono::hours(24 * 31));  // in most months the same day of the month
-    EXPECT_EQ(usage.check(one, "new@example.org", twoMails), std::nullopt);
+    EXPECT_EQ(check(one, "new@example.org", twoMails), std::nullopt);
 }
 }  // namespace
 }  // namespace ovx

@@ -85,8 +85,8 @@ private:
     SenderChecks& sender();  // of the transaction; without a MAIL FROM it is nobody
     void refuseRecipient(const SpamRefusal& refusal);
     std::optional<std::string> askFirstServer(const EmailAddress& recipient) const;  // answers its refusal
-    std::string_view reachedSendLimit() const;                                       // empty when there is none
-    std::string_view sendLimitText() const;  // why no more mail is taken today; empty when it is
+    std::string_view reachedSendLimit(std::size_t recipients) const;                 // empty when there is none
+    std::string_view sendLimitText(std::size_t recipients) const;  // why no such mail is taken today; empty when it is
 
     // --- The message
     void answerData(const std::string& line);

@@ -64,7 +64,7 @@ void SMTPHandler::answerData(const std::string&) {
         if (refusal->kind == SpamRefusal::blocked) closeConnection();
         return;
     }
-    if (const auto reached = sendLimitText(); !reached.empty()) {
+    if (const auto reached = sendLimitText(email_->getRecipientCount()); !reached.empty()) {
         logStart(reached, false);
         return reply((email_->isSenderTrusted() ? "552 " : "451 ") + std::string(reached));
     }
@@ -178,6 +178,7 @@ std::string SMTPHandler::handOver(const MessageChecks& checks) {
     const std::string details = "From Host=" + heloHost_ + ", Size=" + uintToString(email_->getSizeKB()) +
                                 " KB, From=" + email_->getEnvelopeSender().getAddress() + ", To=" + recipients;
     const std::uint64_t size = email_->getSizeBytes();
+    const std::size_t recipientCount = email_->getRecipientCount();
     email_->addOriginEvent(EmailOrigin::smtp);
     checks.markAsFound();
 
@@ -189,7 +190,7 @@ std::string SMTPHandler::handOver(const MessageChecks& checks) {
     if (!isTaken) return notNow;
     if (copy) copy->keep();
     vainCommands_ = 0;
-    systems().sendUsage.record(remoteIp(), loginAddress_.getAddress(), size);
+    systems().sendUsage.record(remoteIp(), loginAddress_.getAddress(), size, recipientCount);
     return accepted;
 }
 

@@ -67,8 +67,9 @@ void SMTPHandler::answerRcpt(const std::string& line) {
                       "Authentication required for acceptance of any email.");
     RecipientChecks checks(sender(), *recipient);
     if (const auto refusal = checks.check()) return refuseRecipient(*refusal);
-    if (!reachedSendLimit().empty()) client_.meetDomain(recipient->getDomain());
-    if (const auto reached = sendLimitText(); !reached.empty()) {
+    const std::size_t recipients = email_->getRecipientCount() + 1;
+    if (!reachedSendLimit(recipients).empty()) client_.meetDomain(recipient->getDomain());
+    if (const auto reached = sendLimitText(recipients); !reached.empty()) {
         client_.context.logRefusedRecipient(*recipient, reached);
         // Another server keeps it until tomorrow; whoever has logged in reads it.
         return refuseRecipient(
@@ -146,12 +147,12 @@ void SMTPHandler::refuseRecipient(const SpamRefusal& refusal) {
     }
 }
 
-std::string_view SMTPHandler::sendLimitText() const {
+std::string_view SMTPHandler::sendLimitText(std::size_t recipients) const {
     const bool bringsMailOfMany = client_.isColleague() && loginAddress_.empty();
-    return bringsMailOfMany ? std::string_view() : reachedSendLimit();
+    return bringsMailOfMany ? std::string_view() : reachedSendLimit(recipients);
 }
-std::string_view SMTPHandler::reachedSendLimit() const {
-    const auto reached = systems().sendUsage.check(remoteIp(), loginAddress_.getAddress(), sendLimits_);
+std::string_view SMTPHandler::reachedSendLimit(std::size_t recipients) const {
+    const auto reached = systems().sendUsage.check(remoteIp(), loginAddress_.getAddress(), sendLimits_, recipients);
     return reached ? MailSendUsage::reasonText(*reached) : std::string_view();
 }
 

@@ -120,8 +120,9 @@ class FirstStart(unittest.TestCase):
             settings.write(lines + "useantibotgraphiconsignup=0\n")
         server.start()
         form = {"username": "pupil", "domain": "example.org", "password": "mine", "confirmPassword": "mine",
-                "passwordResetQuestion": "Pet?", "passwordResetAnswer": "Rex"}
+                "passwordResetQuestion": "Pet?", "passwordResetAnswer": "Rex", "firstName": "The", "surname": "Headmaster"}
         self.assertIsNone(Browser(server).error("register", **form))
+        self.assertIsNone(Browser(server).error("register", **form | {"username": "spammer"}))
         with smtplib.SMTP("127.0.0.1", server.ports["smtp"], timeout=LIMIT) as smtp:
             smtp.ehlo()
             with self.assertRaises(smtplib.SMTPAuthenticationError):
@@ -132,6 +133,9 @@ class FirstStart(unittest.TestCase):
         wait_until(lambda: server.subjects("user")["Mine"] == 50, "the pupil's mail")
         texts = [file.read_text() for file in (server.config / "accounts/example.org/user/Inbox").glob("*_*_*.txt")]
         self.assertTrue(all("From: <pupil@example.org>" in text for text in texts))
+        spammer = Browser(server, Browser(server).post("login", username="spammer@example.org", password="mine")["id"])
+        mails = [{"to": ";".join(f"{n}@example.net" for n in range(count))} for count in (201, 200, 1)]
+        self.assertEqual([spammer.error("composesend", **mail) for mail in mails], ["errorSendFailed", None, "errorSendFailed"])
         pupil.post("accountoptions", useRedirection="true", redirectTo="user@example.org")
         self.assertFalse(pupil.get("accountoptions")["useRedirection"], "strangers write under any name")
 

@@ -2,6 +2,7 @@
 import concurrent.futures
 import functools
 import json
+import re
 import unittest
 
 from mail_server import run_tests, settings_files, wait_until
@@ -147,12 +148,25 @@ class VisitorsTest(unittest.TestCase):
             form = FORM | {"passwordResetAnswer": "Österreich", "postcode": "n1 "}
             visitor.post("register", **form)
             ann.post("user", **as_form(ann.get("user", user="new@example.org")) | {"telephone": "555"})
-            asked = visitor.post("resetpassword", emailAddress="new@example.org")
-            self.assertEqual([asked["asksForPostcode"], asked["asksForTelephone"]], [True, False])
+            new = server.log_in("new", "first")
+            new.post("personalinformation", **as_form(new.get("personalinformation")) | {"city": "Wien"})
+
+            def asks():
+                asked = visitor.post("resetpassword", emailAddress="new@example.org")
+                return [asked["asksForPostcode"], asked["asksForTelephone"]]
+            self.assertEqual(asks(), [True, False])
             reset = {"emailAddress": " New@example.org ", "answer": " österreich", "postcode": "N1", "newPassword": "second", "confirmNewPassword": "second"}
             self.assertEqual(visitor.error("resetpassword", **reset | {"postcode": ""}), "errorIncorrectDetails")
             self.assertIsNone(visitor.error("resetpassword", **reset))
-            server.log_in("new", "second")
+            new = server.log_in("new", "second")
+            new.post("personalinformation", **as_form(new.get("personalinformation")) | {"telephone": "123"})
+            self.assertEqual(asks(), [True, True])
+
+            server.stop()  # an older version has noted nobody who entered what
+            file = server.config / "accounts/example.org/new/personal.ini"
+            file.write_bytes(re.sub(rb"own\w+=.*\n", b"", file.read_bytes()))
+            server.start()
+            self.assertEqual(asks(), [False, False])
 
     def test_captchas_and_guessing(self):
         settings = SIGN_UPS | {"useantibotgraphiconlogin": True, "useantibotgraphiconsignup": True, "usedomainlistonlogin": True}

@@ -57,7 +57,7 @@ export interface Field<V> {
 /** Begins a section. Where it is not shown, neither are its rows. */
 export interface Heading<V> {
     heading: string;
-    hint?: string;
+    hint?: string | ((values: V) => string);
     shown?: (values: V) => boolean;
 }
 
@@ -243,7 +243,11 @@ export function FormFields<V>({ form }: { form: Form<V> }) {
                     {heading && (
                         <div class="section-heading">
                             <h2>{heading.heading}</h2>
-                            {heading.hint && <p class="hint">{heading.hint}</p>}
+                            {heading.hint && (
+                                <p class="hint">
+                                    {typeof heading.hint === "string" ? heading.hint : heading.hint(form.values)}
+                                </p>
+                            )}
                         </div>
                     )}
                     {rows.map((row) =>

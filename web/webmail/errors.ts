@@ -5,7 +5,7 @@ const notAllowed = "Your account is not allowed to change this.";
 const folderName = "A folder name cannot be empty or hold a dot, a slash or similar signs.";
 const folderGone = "That folder is no longer there.";
 const badPassword = "Use up to 50 letters, digits and common signs, without a slash.";
-const badName = "Use letters, digits, dots and hyphens, and no dot at an end.";
+const badName = "Use the letters a to z, digits, hyphens, and dots between them.";
 const badText = "This holds a character that cannot be stored.";
 const notUploaded = "The file could not be uploaded. Try again.";
 const retrievalLimit = "Mail has been fetched by hand too often today. It is still fetched by itself.";
@@ -73,7 +73,7 @@ export const errors: ErrorTable = {
     // Writing
     errorEditDraft: "The draft is gone, or was written in another mail program and can only be finished there.",
     errorSentBefore: "An earlier version of this message has already been sent, without your last changes. To send this one too, press “Send” again.",
-    errorSendFailed: "The message was not sent. It may have too many recipients, or you have reached today's limit.",
+    errorSendFailed: "The message was not sent. It has too many recipients, or you have reached what you may send in a day. Try fewer recipients, or try again tomorrow.",
     errorSendFailedSender: "The message was not sent: the address under From belongs to somebody else's domain.",
     errorSendFailedTooBusy: "The message was not sent: too much mail is waiting for other servers. Try again later.",
     errorSendFailedEmailTooLarge: "The message is too large to be sent. Remove an attachment.",

@@ -36,12 +36,13 @@ bool chooseFolder(const Accounts& accounts, const Registry& registry, const Doma
 void leaveOutWhatIsPersonal(AccountSettings& settings) {
     settings.redirection = {};
     settings.pop3Retrievals = {};
+    settings.personalData.ownPostalCode = settings.personalData.ownTelephone = {};
     settings.autoResponses.useReplyTo = false;
     settings.autoResponses.replyTo = {};
     AccountOptions& options = settings.options;
     options.usePasswordReset = options.useWebMailReplyTo = options.useWebMailDefaultFromAddress = false;
     options.passwordResetQuestion.clear();
-    options.passwordResetAnswer = options.givenPasswordResetAnswer = {};
+    options.passwordResetAnswer = {};
     options.webMailReplyTo = options.webMailDefaultFromAddress = {};
 }
 
@@ -220,8 +221,6 @@ private:
     }
 
     void writeSettings(AccountChange& made) {
-        if (session_.editor != Editor::visitor && (former_ || isNew()))
-            edit_.settings.noteWhatIsGiven(former_ ? *former_ : AccountSettings());
         {
             // A flush for each file of each new mailbox would take minutes.
             std::optional<platform::FlushesLater> together;
@@ -267,10 +266,7 @@ AccountChange EditSession::cloneUser(std::string_view user, std::string_view dom
     leaveOutWhatIsPersonal(edit.settings);
     if (clone.personalData) edit.settings.personalData = *clone.personalData;
     const bool isVisitor = editor == Editor::visitor;
-    if (isVisitor)
-        edit.settings.addressBook = AddressBook();
-    else
-        edit.settings.noteWhatIsGiven(AccountSettings());
+    if (isVisitor) edit.settings.addressBook = AddressBook();
     AccountChange made = addUser(edit);
     if (!made) return made;
 

@@ -25,6 +25,7 @@ DailySendLimits Group::getSendLimits() const {
     DailySendLimits limits;
     if (useMaxMailSendsPerDay) limits.mails = maxMailSendsPerDay;
     if (useMaxMailSendsPerDayKB) limits.kb = maxMailSendsPerDayKB;
+    if (useMaxRecipientsPerDay) limits.recipients = maxRecipientsPerDay;
     return limits;
 }
 

@@ -62,6 +62,9 @@ struct Group {
     bool          allowPOP3RetrWebMailManualTrigger = true;
     bool          allowRedirectionWebMailEdit       = true;
     bool          allowFileStoreWebMailEdit         = true;
+    bool          allowOwnName                      = true;  // others see what its users say of themselves
+    bool          useMaxRecipientsPerDay            = false;
+    unsigned      maxRecipientsPerDay               = 200;
 
     bool operator==(const Group&) const = default;
     bool hasName(std::string_view text) const { return equalsNoCase(name.str(), text); }
@@ -118,6 +121,9 @@ struct Group {
         field("allowpop3retrwebmailmanualtrigger", r.allowPOP3RetrWebMailManualTrigger);
         field("allowredirectionwebmailedit",       r.allowRedirectionWebMailEdit);
         field("allowfilestorewebmailedit",         r.allowFileStoreWebMailEdit);
+        field("allowownname",                      r.allowOwnName);
+        field("usemaxrecipientsperday",            r.useMaxRecipientsPerDay);
+        field("maxrecipientsperday",               r.maxRecipientsPerDay);
     }
 };
 // clang-format on

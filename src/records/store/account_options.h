@@ -24,7 +24,6 @@ struct AccountOptions {
     bool              usePasswordReset             = false;
     std::string       passwordResetQuestion;
     GuardedPassword   passwordResetAnswer;
-    GuardedPassword   givenPasswordResetAnswer;  // see `AccountSettings::noteWhatIsGiven`
     std::string       language                     = "en";
     bool              useRequestReadReceipt        = false;
     Choice<0, 2, 0>   sendReadReceiptMode;  // ask, never, always
@@ -54,7 +53,6 @@ struct AccountOptions {
         field("usepasswordreset",             r.usePasswordReset);
         field("passwordresetquestion",        r.passwordResetQuestion);
         field("passwordresetanswer",          r.passwordResetAnswer);
-        field("givenpasswordresetanswer",     r.givenPasswordResetAnswer);
         field("language",                     r.language);
         field("userequestreadreceipt",        r.useRequestReadReceipt);
         field("sendreadreceiptmode",          r.sendReadReceiptMode);

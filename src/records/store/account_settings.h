@@ -20,9 +20,6 @@ struct AccountSettings {
 
     bool operator==(const AccountSettings&) const = default;
     Status validate(const AccountSettings* before = nullptr) const;  // parts that are as they were pass
-    // What somebody else than its owner has just entered, he may not know: when he has forgotten his password he is
-    // asked for what he has entered himself. It is his once he has changed it.
-    void noteWhatIsGiven(const AccountSettings& before);
 
     template <class Work>
     static void eachPart(Work&& work) {  // gets a pointer to each member

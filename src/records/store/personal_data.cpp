@@ -16,6 +16,11 @@ void PersonalData::removeSignUpField(std::string_view name) {
     if (found != signUpFields.end()) signUpFields.erase(found);
 }
 
+void PersonalData::noteOwn(const AddressBookEntry& before) {
+    if (card.postalCode != before.postalCode) ownPostalCode = card.postalCode;
+    if (card.telephoneNumber != before.telephoneNumber) ownTelephone = card.telephoneNumber;
+}
+
 Status PersonalData::validate() const {
     if (const Status valid = card.validateText(); !valid) return valid;
     const auto hasLineEnd = [](const std::string& text) { return text.find_first_of("\r\n") != text.npos; };

@@ -22,20 +22,22 @@ struct PersonalData {
     static constexpr std::size_t mostSignUpFields = 200;
 
     AddressBookEntry card;                  // its address is the account's own
-    CutText<255> givenPostalCode, givenTelephone;  // see `AccountSettings::noteWhatIsGiven`
+    // What he has entered himself, and so knows when he has forgotten his password. The card may hold what others know.
+    CutText<255> ownPostalCode, ownTelephone;
     std::vector<SignUpField> signUpFields;  // what else was asked when the account was made; change it with `set...`
 
     bool operator==(const PersonalData&) const = default;
     // A known name gets the new value and moves to the end. False for an empty name and when there are too many.
     bool setSignUpField(std::string_view name, std::string_view value);
     void removeSignUpField(std::string_view name);
+    void noteOwn(const AddressBookEntry& before);  // he has just changed the card
     Status validate() const;
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {
         AddressBookEntry::eachField(r.card, field);
-        field("givenpostalcode", r.givenPostalCode);
-        field("giventelephone", r.givenTelephone);
+        field("ownpostalcode", r.ownPostalCode);
+        field("owntelephone", r.ownTelephone);
         field("othersignupfields", r.signUpFields);
     }
     void readValues(const SettingsFileIni& file);

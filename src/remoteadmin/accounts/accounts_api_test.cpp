@@ -38,7 +38,7 @@ TEST_F(AdminAccountsTest, EveryKeyIsStoredAndPostingItBackChangesNoFile) {
         {"domain", 25, {{"domain", "c.com"}}, {{"originalDomain", "c.com"}},
          {{"domain", "c.com"}, {"mode", "backup"}, {"domainDir", "one\\;two\\"}, {"domainAdmins", R"(["b","a"])"},
           {"multiDomainAdmin", R"(["a.com"])"}}},
-        {"group", 46, {{"group", "all"}}, {{"originalGroup", "all"}},
+        {"group", 49, {{"group", "all"}}, {{"originalGroup", "all"}},
          {{"group", "all"}, {"isDefault", "false"}, {"defaultDirs", "B\nA"}, {"sharedAddressBooks", R"(["x"])"}}},
         {"sharedaddressbook", 4, {{"name", "book"}}, {{"originalName", "book"}},
          {{"name", "book"}, {"entries", compact(R"([{"commonName":"Zoë","email":"z@x.org",)" + details + "}]")},

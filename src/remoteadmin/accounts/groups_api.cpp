@@ -34,6 +34,8 @@ void groupFields(Fields& field, Group& g) {
     field("maxMailSendsPerDay",                g.maxMailSendsPerDay);
     field("useMaxMailSendsPerDayKB",           g.useMaxMailSendsPerDayKB);
     field("maxMailSendsPerDayKB",              g.maxMailSendsPerDayKB);
+    field("useMaxRecipientsPerDay",            g.useMaxRecipientsPerDay);
+    field("maxRecipientsPerDay",               g.maxRecipientsPerDay);
     field("maxAddressBookEntries",             g.maxAddressBookEntries);
     field("maxPOP3Retrs",                      g.maxPOP3Retrs);
     field("maxBlockListEntries",               g.maxBlockListEntries);
@@ -45,6 +47,7 @@ void groupFields(Fields& field, Group& g) {
     field("allowPOP3",                         g.allowPOP3);
     field("allowIMAP4",                        g.allowIMAP4);
     field("allowAutoResponses",                g.allowAutoResponses);
+    field("allowOwnName",                      g.allowOwnName);
     field("allowWebmail",                      g.allowWebMail);
     field("useOnlySecureLogin",                g.useOnlySecureLogin);
     field("allowWebMailSendToExternal",        g.allowWebMailSendToExternal);

@@ -102,13 +102,16 @@ BaseVM getPersonalInformation(WebMailApiSession& api) {
     api.shown().show(personal);
     JsonValue::Object form = contactToJson(personal.card);
     form["canEditAddressBook"] = false;
+    form["canChooseName"] = api.account().canChooseName();
     return dataResponse(std::move(form));
 }
 
 BaseVM postPersonalInformation(WebMailApiSession& api) {
     AddressBookEntry card;
     const Status saved = saveForm<PersonalData>(api, [&](PersonalData& made) {
+        const AddressBookEntry before = made.card;
         readContactFields(api.posted(), made.card);  // the account puts its own address there
+        made.noteOwn(before);
         card = made.card;
     });
     if (api.logOutcome("Update Personal Data", {}, saved)) return {};

@@ -77,10 +77,11 @@ Sent send(WebMailApiSession& api, const std::optional<std::string>& copyTo, Emai
     }
 
     const std::uint64_t bytes = mail->getSizeBytes();
+    const std::size_t recipients = mail->getRecipientCount();
     const bool isSent = api.context().sorter.addEmail(webMailClient, true, std::move(mail));
     api.log().logResult("Send Composed Mail", size, isSent);
     if (isSent)
-        api.systems().sendUsage.record(api.clientIp(), account.getEmailAddress().getAddress(), bytes);
+        api.systems().sendUsage.record(api.clientIp(), account.getEmailAddress().getAddress(), bytes, recipients);
     else if (copy)
         (void)account.undoCopies(webMailClient, {*copy}, *copyTo);
     return {isSent, std::move(kept)};
@@ -151,11 +152,6 @@ std::optional<BaseVM> refuseIncomplete(const WebMailApiSession& api, const WebMa
 BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFields fields, bool isTooLarge) {
     constexpr std::string_view action = "Send Composed Mail";
     AccountControl& account = api.account();
-    if (const auto refusal = api.systems().sendUsage.check(api.clientIp(), account.getEmailAddress().getAddress(),
-                                                           account.getGroup().getSendLimits())) {
-        api.log().logResult("Send Composed Email", MailSendUsage::reasonText(*refusal), false);
-        return errorResponse("errorSendFailed");
-    }
     if (isTooLarge || compose.estimateSizeKB() >= account.getMaxMailSizeKb()) {
         api.log().logResult(action, "The mail exceeds the maximum mail size.", false);
         return errorResponse("errorSendFailedEmailTooLarge");
@@ -170,14 +166,26 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
         api.log().logResult(action, "Some of the destination addresses were external.", false);
         return errorResponse("errorSendFailedExternalRelaying");
     }
-    if (!built.mail) api.log().logError(action, {}, built.mail.status());
-    if (built.mail && std::ranges::any_of((*built.mail)->getRecipients(), [&](const EmailAddress& to) {
+    if (!built.mail) {
+        api.log().logError(action, {}, built.mail.status());
+        return errorResponse("errorSendFailed");
+    }
+    // What his other windows send at this moment counts as well.
+    const auto turn = api.context().compositions.turnAt(api.userName(), {});
+    const std::scoped_lock hold(*turn);
+    if (const auto refusal =
+            api.systems().sendUsage.check(api.clientIp(), account.getEmailAddress().getAddress(),
+                                          account.getGroup().getSendLimits(), (*built.mail)->getRecipientCount())) {
+        api.log().logResult("Send Composed Email", MailSendUsage::reasonText(*refusal), false);
+        return errorResponse("errorSendFailed");
+    }
+    if (std::ranges::any_of((*built.mail)->getRecipients(), [&](const EmailAddress& to) {
             return api.context().sorter.isTooBusyFor(**built.mail, to);
         })) {
         api.log().logResult(action, api.systems().messages.getText(MessageId::tooBusy), false);
         return errorResponse("errorSendFailedTooBusy");
     }
-    const Sent sent = built.mail ? send(api, copyTo, std::move(*built.mail)) : Sent();
+    const Sent sent = send(api, copyTo, std::move(*built.mail));
     if (!sent.isSent) return errorResponse("errorSendFailed");
 
     markOriginalMessage(api);

@@ -7,7 +7,6 @@
 #include "core/text/line_ends.h"
 #include "message/compose/failure_tag_processor.h"
 #include "message/html/html_text.h"
-#include "records/store/personal_data.h"
 #include "webmail/compose/draft_file.h"
 #include "webmail/compose/recipient_texts.h"
 #include "webmail/session/message_parts.h"
@@ -50,8 +49,8 @@ public:
     BuiltMessage build() {
         auto book = api_.loadWholeAddressBook();
         if (!book) return {book.status()};
-        const auto personal = api_.account().load<PersonalData>();
-        if (!personal) return {personal.status()};
+        const auto name = api_.nameInFrom();
+        if (!name) return {name.status()};
 
         if (fields_.html)
             fields_.body = replacePictures(fields_.body, [&](const auto& address) -> std::optional<std::string> {
@@ -61,7 +60,7 @@ public:
 
         const auto from = chooseFrom();
         if (!from) return {MessageId::anErrorOccurred, BuiltMessage::Refusal::sender};
-        setSender(*from, personal->card);
+        setSender(*from, *name);
         const Recipients recipients = addRecipients(*book);
         if (recipients.count > api_.settings().maxRecipientsPerMail) return {MessageId::tooManyComposeRecipients};
         if (recipients.someRefused) return {MessageId::anErrorOccurred, BuiltMessage::Refusal::externalRecipient};
@@ -102,8 +101,8 @@ private:
         return mayEdit ? std::nullopt : std::optional(own);
     }
 
-    void setSender(EmailAddress from, const AddressBookEntry& card) {
-        from.setPersonalName(card.getFullName());
+    void setSender(EmailAddress from, const std::string& name) {
+        from.setPersonalName(name);
         creator_.setFrom(from, true);
         const AccountOptions& options = api_.session().accountOptions();
         if (options.useWebMailReplyTo) creator_.setReplyTo(options.webMailReplyTo);

@@ -3,7 +3,6 @@
 #include "message/compose/failure_tag_processor.h"
 #include "message/compose/mail_creator.h"
 #include "message/service_neighbours.h"
-#include "records/store/personal_data.h"
 #include "service/mail_send_usage.h"
 #include "webmail/mailbox/mailbox_endpoints.h"
 #include "webmail/mailbox/special_folders.h"
@@ -31,7 +30,7 @@ Result<EmailPtr> composeReceipt(WebMailApiSession& api, const MailReader& shown,
     creator.setHostName(server.host);
     creator.setSubject(filled(MessageId::webmailReadReceiptSubject));
     creator.setBodyText(filled(MessageId::webmailReadReceiptBody));
-    if (const auto personal = api.account().load<PersonalData>()) reader.setPersonalName(personal->card.getFullName());
+    if (const auto name = api.nameInFrom()) reader.setPersonalName(*name);
     creator.setFrom(reader, false);
     creator.addTo(asker);
     creator.setMailer(server.mailer);

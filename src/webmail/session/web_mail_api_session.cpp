@@ -7,6 +7,7 @@
 #include "message/mail_reader.h"
 #include "message/part_content.h"
 #include "records/store/address_book.h"
+#include "records/store/personal_data.h"
 namespace ovx {
 namespace {
 
@@ -35,6 +36,13 @@ const FolderView& WebMailApiSession::folder() {
     auto listing = account().viewDirectory(webMailClient, *name);
     otherFolder_.emplace().show(listing ? std::move(*listing) : AccountSubDirState());
     return *otherFolder_;
+}
+
+Result<std::string> WebMailApiSession::nameInFrom() const {
+    if (!account().canChooseName()) return std::string();
+    const auto personal = account().load<PersonalData>();
+    if (!personal) return personal.status();
+    return personal->card.getFullName();
 }
 
 Result<AddressBook> WebMailApiSession::loadWholeAddressBook() const {

@@ -21,14 +21,14 @@ BaseVM notRead(MessageId error) {
     return errorResponse(error == MessageId::accountDisabled ? "errorUserDisabled" : "errorPasswordReset");
 }
 
-// What he has entered himself: he may not know what an administrator has.
-bool isHisOwn(const std::string& value, const std::string& given) { return !isBlank(value) && value != given; }
-bool asksForPostcode(const PersonalData& his) { return isHisOwn(his.card.postalCode, his.givenPostalCode); }
-bool asksForTelephone(const PersonalData& his) { return isHisOwn(his.card.telephoneNumber, his.givenTelephone); }
 bool canAnswer(const AccountOptions& his) {
-    return his.usePasswordReset && !his.passwordResetQuestion.empty() &&
-           isHisOwn(his.passwordResetAnswer.text, his.givenPasswordResetAnswer.text);
+    return his.usePasswordReset && !his.passwordResetQuestion.empty() && !isBlank(his.passwordResetAnswer.text);
 }
+
+// He may not know what an administrator has entered, or cannot know who it was.
+bool asksFor(const std::string& value, const std::string& own) { return !isBlank(value) && value == own; }
+bool asksForPostcode(const PersonalData& his) { return asksFor(his.card.postalCode, his.ownPostalCode); }
+bool asksForTelephone(const PersonalData& his) { return asksFor(his.card.telephoneNumber, his.ownTelephone); }
 
 // A telephone begins a text with a capital letter, and ends a word that it proposes with a blank.
 bool isSameText(const std::string& a, const std::string& b) {

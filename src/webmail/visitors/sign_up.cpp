@@ -227,6 +227,7 @@ private:
             else if (!listContainsNoCase(ofTheAccount, name))
                 personal.setSignUpField(name, posted.getFieldAt(i));
         }
+        personal.noteOwn({});
     }
 
     const WebMailApi& api_;

@@ -11,13 +11,23 @@ import {
 import { api } from "../api";
 import { refreshNavbar } from "../user";
 
-const personalTable: Table<Person> = [
-    { heading: "Name", hint: "Recipients see your first name and surname beside your address." },
+interface Owner extends Person {
+    canChooseName: boolean;
+}
+
+const personalTable: Table<Owner> = [
+    {
+        heading: "Name",
+        hint: ({ canChooseName }) =>
+            canChooseName
+                ? "Recipients see your first name and surname beside your address."
+                : "Recipients see your address alone.",
+    },
     ...nameFields,
     { ...displayNameField, hint: "How you are listed in shared address books." },
     {
         heading: "Details",
-        hint: "Your postal code and telephone number are asked for when you reset a forgotten password.",
+        hint: "Enter a postal code or a telephone number, and you are asked for it when you reset a forgotten password.",
     },
     ...detailFields,
 ];
@@ -27,7 +37,7 @@ export function PersonalInformation() {
         <FormPage
             title="Personal information"
             table={personalTable}
-            load={() => loadCountries(api).then(() => api.get<Person>("personalinformation"))}
+            load={() => loadCountries(api).then(() => api.get<Owner>("personalinformation"))}
             save={(_, changes) => api.post("personalinformation", changes).then(refreshNavbar)}
         />
     );
