@@ -145,7 +145,7 @@ class VisitorsTest(unittest.TestCase):
     def test_whoever_forgot_his_password_is_asked_for_what_he_has_entered_himself(self):
         with with_domain_admins(WebMailServer(settings={"webmail": SIGN_UPS}), "ann") as server:
             visitor, ann = server.visitor(), server.log_in("ann")
-            form = FORM | {"passwordResetAnswer": "Österreich", "postcode": "n1 "}
+            form = FORM | {"passwordResetAnswer": "Österreich", "postcode": "n1 9gu "}
             visitor.post("register", **form)
             ann.post("user", **as_form(ann.get("user", user="new@example.org")) | {"telephone": "555"})
             new = server.log_in("new", "first")
@@ -155,7 +155,7 @@ class VisitorsTest(unittest.TestCase):
                 asked = visitor.post("resetpassword", emailAddress="new@example.org")
                 return [asked["asksForPostcode"], asked["asksForTelephone"]]
             self.assertEqual(asks(), [True, False])
-            reset = {"emailAddress": " New@example.org ", "answer": " österreich", "postcode": "N1", "newPassword": "second", "confirmNewPassword": "second"}
+            reset = {"emailAddress": " New@example.org ", "answer": " österreich", "postcode": "N19GU", "newPassword": "second", "confirmNewPassword": "second"}
             self.assertEqual(visitor.error("resetpassword", **reset | {"postcode": ""}), "errorIncorrectDetails")
             self.assertIsNone(visitor.error("resetpassword", **reset))
             new = server.log_in("new", "second")

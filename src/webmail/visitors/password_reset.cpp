@@ -30,9 +30,11 @@ bool asksFor(const std::string& value, const std::string& own) { return !isBlank
 bool asksForPostcode(const PersonalData& his) { return asksFor(his.card.postalCode, his.ownPostalCode); }
 bool asksForTelephone(const PersonalData& his) { return asksFor(his.card.telephoneNumber, his.ownTelephone); }
 
-// A telephone begins a text with a capital letter, and ends a word that it proposes with a blank.
-bool isSameText(const std::string& a, const std::string& b) {
-    return equalSecrets(platform::foldCase(trim(a)), platform::foldCase(trim(b)));
+// A telephone begins a text with a capital letter, and ends a word that it proposes with a blank. Nobody remembers how
+// he has parted a number.
+bool isSameText(std::string a, std::string b) {
+    for (std::string* text : {&a, &b}) std::erase_if(*text, isBlankChar);
+    return equalSecrets(platform::foldCase(a), platform::foldCase(b));
 }
 bool knowsTheAnswers(const WebMailApi& api, const AccountOptions& options, const PersonalData& personal) {
     return isSameText(api.field("answer"), options.passwordResetAnswer.text) &&

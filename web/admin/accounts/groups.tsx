@@ -58,7 +58,7 @@ const tabs: Tabs<GroupRecord> = {
             allowIMAP4: "Use IMAP4",
             allowWebmail: "Use WebMail",
             allowAutoResponses: "Have auto responses sent",
-            allowOwnName: "Choose the name that others see",
+            allowOwnName: "Choose the name others see",
         }),
         section("Logins"),
         flag("useOnlySecureLogin", "Only allow secure logins", "A login without TLS is refused."),

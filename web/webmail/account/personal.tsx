@@ -21,7 +21,7 @@ const personalTable: Table<Owner> = [
         hint: ({ canChooseName }) =>
             canChooseName
                 ? "Recipients see your first name and surname beside your address."
-                : "Recipients see your address alone.",
+                : "Recipients see your address, but not your name.",
     },
     ...nameFields,
     { ...displayNameField, hint: "How you are listed in shared address books." },
