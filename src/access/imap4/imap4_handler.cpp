@@ -6,6 +6,9 @@
 #include "core/catalogue/message_store.h"
 #include "core/text/strings.h"
 namespace ovx {
+namespace {
+constexpr std::string_view noneExpected = "No arguments expected.";
+}
 
 IMAP4::IMAP4(GenSystems& systems, RetrievalTrigger& retrievals)
     : WithSettings({"imap4", "IMAP4", MessageId::imap4SettingsNotLoaded, MessageId::imap4SettingsNotSaved}, systems,
@@ -24,39 +27,39 @@ IMAP4Handler::~IMAP4Handler() {
 
 // clang-format off
 const IMAP4Handler::Command IMAP4Handler::commands[] = {
-    {"CAPABILITY",   "Capability",    When::always,      &IMAP4Handler::handleCapability},
-    {"NOOP",         "Noop",          When::always,      &IMAP4Handler::handleNoop},
-    {"LOGOUT",       "Logout",        When::always,      &IMAP4Handler::handleLogout},
-    {"LOGIN",        "Login",         When::beforeLogin, &IMAP4Handler::handleLogin},
-    {"AUTHENTICATE", "Authenticate",  When::beforeLogin, &IMAP4Handler::handleAuthenticate},
-    {"STARTTLS",     "StartTLS",      When::beforeLogin, &IMAP4Handler::handleStartTls},
-    {"SELECT",       "Select",        When::afterLogin,  &IMAP4Handler::handleSelect, Updates::none},
-    {"EXAMINE",      "Examine",       When::afterLogin,  &IMAP4Handler::handleExamine, Updates::none},
-    {"CREATE",       "Create",        When::afterLogin,  &IMAP4Handler::handleCreate},
-    {"DELETE",       "Delete",        When::afterLogin,  &IMAP4Handler::handleDelete},
-    {"RENAME",       "Rename",        When::afterLogin,  &IMAP4Handler::handleRename},
-    {"SUBSCRIBE",    "Subscribe",     When::afterLogin,  &IMAP4Handler::handleSubscribe},
-    {"UNSUBSCRIBE",  "Unsubscribe",   When::afterLogin,  &IMAP4Handler::handleUnsubscribe},
-    {"LIST",         "List",          When::afterLogin,  &IMAP4Handler::handleList},
-    {"LSUB",         "Lsub",          When::afterLogin,  &IMAP4Handler::handleLsub},
-    {"STATUS",       "Status",        When::afterLogin,  &IMAP4Handler::handleStatus},
-    {"APPEND",       "Append",        When::afterLogin,  &IMAP4Handler::handleAppend},
-    {"IDLE",         "Idle",          When::afterLogin,  &IMAP4Handler::handleIdle},
-    {"CHECK",        "Check",         When::selected,    &IMAP4Handler::handleCheck},
-    {"CLOSE",        "Close",         When::selected,    &IMAP4Handler::handleClose},
-    {"EXPUNGE",      "Expunge",       When::selected,    &IMAP4Handler::handleExpunge},
-    {"SEARCH",       "Search",        When::selected,    &IMAP4Handler::handleSearch, Updates::withoutExpunges},
-    {"FETCH",        "Fetch",         When::selected,    &IMAP4Handler::handleFetch, Updates::withoutExpunges},
-    {"STORE",        "Store",         When::selected,    &IMAP4Handler::handleStore, Updates::withoutExpunges},
-    {"COPY",         "Copy",          When::selected,    &IMAP4Handler::handleCopy, Updates::none},  // it tells all when its work is done
-    {"UID",          "Uid",           When::selected,    &IMAP4Handler::handleUid},
+    {"CAPABILITY",   "Capability",   When::always,      Updates::all,             {0, 0},               &IMAP4Handler::handleCapability},
+    {"NOOP",         "Noop",         When::always,      Updates::all,             {0, 0},               &IMAP4Handler::handleNoop},
+    {"LOGOUT",       "Logout",       When::always,      Updates::all,             {0, 0},               &IMAP4Handler::handleLogout},
+    {"LOGIN",        "Login",        When::beforeLogin, Updates::all,             {2, 2},               &IMAP4Handler::handleLogin},
+    {"AUTHENTICATE", "Authenticate", When::beforeLogin, Updates::all,             {1, 2},               &IMAP4Handler::handleAuthenticate},
+    {"STARTTLS",     "StartTLS",     When::beforeLogin, Updates::all,             {0, 0, noneExpected}, &IMAP4Handler::handleStartTls},
+    {"SELECT",       "Select",       When::afterLogin,  Updates::none,            {1, 1},               &IMAP4Handler::handleSelect},
+    {"EXAMINE",      "Examine",      When::afterLogin,  Updates::none,            {1, 1},               &IMAP4Handler::handleExamine},
+    {"CREATE",       "Create",       When::afterLogin,  Updates::all,             {1, 1},               &IMAP4Handler::handleCreate},
+    {"DELETE",       "Delete",       When::afterLogin,  Updates::all,             {1, 1},               &IMAP4Handler::handleDelete},
+    {"RENAME",       "Rename",       When::afterLogin,  Updates::all,             {2, 2},               &IMAP4Handler::handleRename},
+    {"SUBSCRIBE",    "Subscribe",    When::afterLogin,  Updates::all,             {1, 1},               &IMAP4Handler::handleSubscribe},
+    {"UNSUBSCRIBE",  "Unsubscribe",  When::afterLogin,  Updates::all,             {1, 1},               &IMAP4Handler::handleUnsubscribe},
+    {"LIST",         "List",         When::afterLogin,  Updates::all,             {2, 2},               &IMAP4Handler::handleList},
+    {"LSUB",         "Lsub",         When::afterLogin,  Updates::all,             {2, 2},               &IMAP4Handler::handleLsub},
+    {"STATUS",       "Status",       When::afterLogin,  Updates::all,             {2, any},             &IMAP4Handler::handleStatus},
+    {"APPEND",       "Append",       When::afterLogin,  Updates::all,             {0, any},             &IMAP4Handler::handleAppend},
+    {"IDLE",         "Idle",         When::afterLogin,  Updates::all,             {0, 0, noneExpected}, &IMAP4Handler::handleIdle},
+    {"CHECK",        "Check",        When::selected,    Updates::all,             {0, 0, noneExpected}, &IMAP4Handler::handleCheck},
+    {"CLOSE",        "Close",        When::selected,    Updates::all,             {0, 0, noneExpected}, &IMAP4Handler::handleClose},
+    {"EXPUNGE",      "Expunge",      When::selected,    Updates::all,             {0, 0},               &IMAP4Handler::handleExpunge},
+    {"SEARCH",       "Search",       When::selected,    Updates::withoutExpunges, {1, any},             &IMAP4Handler::handleSearch},
+    {"FETCH",        "Fetch",        When::selected,    Updates::withoutExpunges, {2, any},             &IMAP4Handler::handleFetch},
+    {"STORE",        "Store",        When::selected,    Updates::withoutExpunges, {3, any},             &IMAP4Handler::handleStore},
+    {"COPY",         "Copy",         When::selected,    Updates::none,            {2, 2},               &IMAP4Handler::handleCopy},  // it tells all when its work is done
+    {"UID",          "Uid",          When::selected,    Updates::all,             {2, any},             &IMAP4Handler::handleUid},
 };
 const IMAP4Handler::UidCommand IMAP4Handler::uidCommands[] = {
-    {"COPY",    &IMAP4Handler::copy},
-    {"STORE",   &IMAP4Handler::store},
-    {"FETCH",   &IMAP4Handler::fetch},
-    {"SEARCH",  &IMAP4Handler::search},
-    {"EXPUNGE", &IMAP4Handler::expunge},
+    {"COPY",    {2, 2},   &IMAP4Handler::copy},
+    {"STORE",   {3, any}, &IMAP4Handler::store},
+    {"FETCH",   {2, any}, &IMAP4Handler::fetch},
+    {"SEARCH",  {1, any}, &IMAP4Handler::search},
+    {"EXPUNGE", {1, 1},   &IMAP4Handler::expunge},
 };
 // clang-format on
 
@@ -168,7 +171,7 @@ void IMAP4Handler::runCommand() {
     } else {
         const bool isUidSearch = found->word == "UID" && !args().empty() && args()[0].is("SEARCH");
         sendUpdates(isUidSearch ? Updates::withoutExpunges : found->updates);  // it can name numbers too
-        if (isConnected() && isAllowed(*found)) (this->*found->answer)();
+        if (isConnected() && isAllowed(*found) && needsArguments(found->arguments)) (this->*found->answer)();
     }
     if (!isIdling_ && !isAuthInProgress()) endCommand();
 }
@@ -200,23 +203,19 @@ bool IMAP4Handler::isAllowed(const Command& known) {
         bad(std::string(known.name) + " received in wrong state.");
     return allowed;
 }
-bool IMAP4Handler::needsArguments(std::size_t least, std::size_t most) {
+bool IMAP4Handler::needsArguments(const Arguments& expected) {
     const std::size_t count = args().size();
-    if (count < least) bad("Too few arguments.");
-    if (count > most) bad("Too many arguments.");
-    return count >= least && count <= most;
-}
-bool IMAP4Handler::needsNoArguments() {
-    if (!args().empty()) bad("No arguments expected.");
-    return args().empty();
+    if (count < expected.least) bad("Too few arguments.");
+    if (count > expected.most) bad(expected.tooMany);
+    return count >= expected.least && count <= expected.most;
 }
 
 void IMAP4Handler::handleUid() {
-    if (!needsArguments(2, IMAP4CommandReader::mostArguments)) return;
     for (const UidCommand& known : uidCommands) {
         if (!args()[0].is(known.word)) continue;
         args().erase(args().begin());
-        return (this->*known.answer)(true);
+        if (needsArguments(known.arguments)) (this->*known.answer)(true);
+        return;
     }
     no("UID Failure: Invalid UID command specified.");
 }

@@ -30,15 +30,22 @@ private:
     // meaning, nothing is said of messages that are gone (RFC 3501 7.4.1).
     enum class Updates { none, withoutExpunges, all };
     enum class When { always, beforeLogin, afterLogin, selected };  // selected: while a folder is
+    struct Arguments {                                              // how many it takes
+        std::size_t least, most;
+        std::string_view tooMany = "Too many arguments.";
+    };
+    static constexpr std::size_t any = IMAP4CommandReader::mostArguments;
     struct Command {
         std::string_view word, name;  // as it is sent, and as refusals have it
         When when;
+        Updates updates;
+        Arguments arguments;
         void (IMAP4Handler::*answer)();
-        Updates updates = Updates::all;
     };
     static const Command commands[];
     struct UidCommand {
         std::string_view word;
+        Arguments arguments;
         void (IMAP4Handler::*answer)(bool uidMode);
     };
     static const UidCommand uidCommands[];
@@ -77,8 +84,7 @@ private:
     void answer(std::string_view result, std::string_view text);
     // Each refuses the command when it answers false.
     bool isAllowed(const Command& known);  // "Select received in wrong state."
-    bool needsArguments(std::size_t least, std::size_t most);
-    bool needsNoArguments();
+    bool needsArguments(const Arguments& expected);
 
     // --- The selected folder
     // Tells what changed since the client was last told. False when the folder cannot be read just now, or is gone.
@@ -89,7 +95,7 @@ private:
     void leaveGoneFolder();
     static constexpr std::string_view folderIsGone = "The selected folder was renamed or deleted.";
 
-    // --- The session (imap4_handler_login.cpp)
+    // --- The session (imap4_handler_session.cpp)
     void handleCapability();
     void handleNoop();
     void handleLogout();
@@ -111,6 +117,7 @@ private:
     void handleExamine() { openFolder(true); }
     void openFolder(bool readOnly);
     std::size_t resetRecentFlags(AccountSubDirState& listing);
+    void handleClose();
     void handleCreate();
     void handleDelete();
     void handleRename();
@@ -127,7 +134,6 @@ private:
     void handleAppend();  // without a message
     bool startAppend(const IMAP4CommandReader::Literal& message);
     void finishAppend(const std::string& line);
-    void handleClose();
     void handleExpunge() { expunge(false); }
     void expunge(bool uidMode);
     void handleCopy() { copy(false); }

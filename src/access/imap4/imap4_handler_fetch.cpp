@@ -25,7 +25,6 @@ Result<std::string> render(IMAP4MailSearch& search, const MailState& mail, IMAP4
 }  // namespace
 
 void IMAP4Handler::fetch(bool uidMode) {
-    if (!needsArguments(2, IMAP4CommandReader::mostArguments)) return;
     const std::string set = args()[0].text;
     auto numbers = resolveMessageSet(selected_.mails(), set, {.uidMode = uidMode});
     if (!numbers) return no("Fetch Failure: Invalid message set.");

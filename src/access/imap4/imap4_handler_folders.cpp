@@ -47,7 +47,6 @@ void IMAP4Handler::logStatus(std::string_view action, std::string_view details, 
 
 void IMAP4Handler::openFolder(bool readOnly) {
     const std::string name = readOnly ? "Examine" : "Select", action = name + " Directory";
-    if (!needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
     selected_.close();
 
@@ -102,10 +101,23 @@ std::size_t IMAP4Handler::resetRecentFlags(AccountSubDirState& listing) {
     return count;
 }
 
+void IMAP4Handler::handleClose() {
+    const std::string folder = selected_.getName();
+    if (!selected_.isReadOnly()) {
+        const Status removed = account_->deleteEmails(client, folder, true).status;
+        if (!removed) {
+            log().logError("Close Selected Directory", folder + ": During deletion of flagged emails.", removed);
+            return no("Close", removed.error());
+        }
+    }
+    log().logResult("Close Selected Directory", folder, true);
+    selected_.close();
+    ok("CLOSE completed.");
+}
+
 // --- Making, deleting and renaming
 
 void IMAP4Handler::handleCreate() {
-    if (!needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
     const Status created =
         staysAsItIs(folder) ? account_->createDirectory(client, folder).status : MessageId::illegalDirectory;
@@ -121,7 +133,6 @@ void IMAP4Handler::handleCreate() {
 }
 
 void IMAP4Handler::handleDelete() {
-    if (!needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
     const Status deleted = account_->deleteDirectory(client, folder, true);
     logStatus("Delete Directory", folder, deleted);
@@ -138,7 +149,6 @@ void IMAP4Handler::handleDelete() {
 }
 
 void IMAP4Handler::handleRename() {
-    if (!needsArguments(2, 2)) return;
     const std::string &from = args()[0].text, &to = args()[1].text;
     const auto rename = [&]() -> Status {
         if (!staysAsItIs(to)) return MessageId::illegalDirectory;
@@ -170,7 +180,6 @@ void IMAP4Handler::handleRename() {
 // --- Subscriptions
 
 void IMAP4Handler::handleSubscribe() {
-    if (!needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
     if (controlCharactersToBlanks(folder) != folder) {  // a line break would end the lines of LSUB
         logStatus("Subscribe Directory", folder, MessageId::illegalDirectory);
@@ -189,7 +198,6 @@ void IMAP4Handler::handleSubscribe() {
 }
 
 void IMAP4Handler::handleUnsubscribe() {
-    if (!needsArguments(1, 1)) return;
     const std::string& folder = args()[0].text;
     const Status saved =
         account_->changeSubscribedDirectories(client, [&](SubscribedDirsList& list) { return list.remove(folder); });
@@ -211,7 +219,6 @@ std::string IMAP4Handler::listLine(std::string_view name, std::string_view attri
 }
 
 void IMAP4Handler::handleList() {
-    if (!needsArguments(2, 2)) return;
     if (args()[1].text.empty()) {
         queueLine(listLine({}, "\\Noselect \\HasChildren"));
     } else {
@@ -234,7 +241,6 @@ void IMAP4Handler::handleList() {
 }
 
 void IMAP4Handler::handleLsub() {
-    if (!needsArguments(2, 2)) return;
     if (args()[1].text.empty()) {
         queueLine(listLine({}, "\\Noselect \\HasChildren"));
     } else {
@@ -255,7 +261,6 @@ void IMAP4Handler::handleLsub() {
 // --- Counters
 
 void IMAP4Handler::handleStatus() {
-    if (!needsArguments(2, IMAP4CommandReader::mostArguments)) return;
     const std::string& folder = args()[0].text;
     const std::uint32_t nextUid = account_->getNextMailUid();
     const auto listing = account_->viewDirectory(client, folder);

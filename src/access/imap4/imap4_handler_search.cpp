@@ -11,7 +11,6 @@ bool isWord(const IMAP4Argument& arg, std::string_view word) { return !arg.isStr
 }  // namespace
 
 void IMAP4Handler::search(bool uidMode) {
-    if (!needsArguments(1, IMAP4CommandReader::mostArguments)) return;
     if (!sendUpdates(Updates::withoutExpunges)) {  // no search in what may be long gone
         log().logError("Search Directory", selected_.getName(), MessageId::accountAccessFailed);
         return no("Search", MessageId::accountAccessFailed);
@@ -51,7 +50,7 @@ void IMAP4Handler::search(bool uidMode) {
 // 3501 6.4.4) but ways to send any bytes, which are looked for in messages as they are stored. False when it has
 // refused the command.
 bool IMAP4Handler::decodeSearchTexts() {
-    if (!needsArguments(2, IMAP4CommandReader::mostArguments)) return false;
+    if (!needsArguments({2, IMAP4CommandReader::mostArguments})) return false;
     const std::string charset = args()[1].text;
     args().erase(args().begin(), args().begin() + 2);
     const bool isBase64 = equalsNoCase(charset, "base64"), isQuoted = equalsNoCase(charset, "quoted-printable");

@@ -24,7 +24,6 @@ std::optional<FlagAction> readAction(std::string_view item, std::uint32_t flags)
 }  // namespace
 
 void IMAP4Handler::store(bool uidMode) {
-    if (!needsArguments(3, IMAP4CommandReader::mostArguments)) return;
     if (selected_.isReadOnly()) {
         no("[READONLY] Read-Only access granted.");
         return log().logResult("Store Flags", "Unable to change flags in read only mode.", false);

@@ -103,23 +103,7 @@ void IMAP4Handler::finishAppend(const std::string& line) {
 
 // --- Removing
 
-void IMAP4Handler::handleClose() {
-    if (!needsNoArguments()) return;
-    const std::string folder = selected_.getName();
-    if (!selected_.isReadOnly()) {
-        const Status removed = account_->deleteEmails(client, folder, true).status;
-        if (!removed) {
-            log().logError("Close Selected Directory", folder + ": During deletion of flagged emails.", removed);
-            return no("Close", removed.error());
-        }
-    }
-    log().logResult("Close Selected Directory", folder, true);
-    selected_.close();
-    ok("CLOSE completed.");
-}
-
 void IMAP4Handler::expunge(bool uidMode) {
-    if (!needsArguments(uidMode ? 1 : 0, uidMode ? 1 : 0)) return;
     if (selected_.isReadOnly()) return no("[READONLY] Read-Only access granted.");
     const std::string folder = selected_.getName();
     MailChange removed;
@@ -145,7 +129,6 @@ void IMAP4Handler::expunge(bool uidMode) {
 // --- COPY
 
 void IMAP4Handler::copy(bool uidMode) {
-    if (!needsArguments(2, 2)) return;
     const std::string from = selected_.getName(), to = args()[1].text;
     const std::string details = (uidMode ? "UIDs=" : "IDs=") + args()[0].text + ", From=" + from + ", To=" + to;
     const auto target = account_->directoryExists(to);

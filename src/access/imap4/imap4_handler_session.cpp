@@ -1,4 +1,4 @@
-// The commands of a session: logging in, TLS, waiting for news.
+// The commands that need no folder: logging in, TLS, waiting for news.
 #include "access/imap4/imap4_handler.h"
 #include "core/text/base64.h"
 #include "core/text/strings.h"
@@ -12,7 +12,6 @@ const IMAP4Handler::LoginMechanism IMAP4Handler::loginMechanisms[] = {
 };
 
 void IMAP4Handler::handleCapability() {
-    if (!needsArguments(0, 0)) return;
     const bool offersTLS = !isTLSActive() && isStartTLSAllowed();
     std::string line = "* CAPABILITY IMAP4rev1 IDLE LITERAL+ UIDPLUS CHILDREN";
     if (offersTLS) line += " STARTTLS";
@@ -21,31 +20,25 @@ void IMAP4Handler::handleCapability() {
     ok("CAPABILITY completed.");
 }
 
-void IMAP4Handler::handleNoop() {
-    if (needsArguments(0, 0)) ok("NOOP completed.");
-}
+void IMAP4Handler::handleNoop() { ok("NOOP completed."); }
 
 void IMAP4Handler::handleLogout() {
-    if (!needsArguments(0, 0)) return;
     queueLine("* BYE IMAP4rev1 Server logging out.");
     ok("LOGOUT completed.");
     closeConnection();
 }
 
-void IMAP4Handler::handleCheck() {
-    if (needsNoArguments()) ok("CHECK completed.");
-}
+void IMAP4Handler::handleCheck() { ok("CHECK completed."); }
 
 // --- Logging in
 
 void IMAP4Handler::handleLogin() {
-    if (!needsArguments(2, 2)) return;
     logIn({args()[0].text, args()[1].text}, isTLSActive(),
           {"Login", "Invalid username or password.", "LOGIN completed."});
 }
 
 void IMAP4Handler::handleAuthenticate() {
-    if (!needsArguments(1, 2)) return;  // a response that comes along is not looked at: SASL-IR is not offered
+    // A response that comes along is not looked at: SASL-IR is not offered.
     // Nobody's password is known yet.
     if (!systems().accounts->areUsersLoaded()) return no("Authenticate", MessageId::accountAccessFailed);
     for (const LoginMechanism& choice : loginMechanisms) {
@@ -117,7 +110,6 @@ void IMAP4Handler::refuseLogin(std::string_view name, std::string_view why, bool
 // --- TLS
 
 void IMAP4Handler::handleStartTls() {
-    if (!needsNoArguments()) return;
     if (isTLSActive()) return no("Start TLS Failure: SSL/TLS already on.");
     if (!isStartTLSAllowed()) return no("Start TLS Failure: SSL/TLS is not currently available.");
     ok("Begin TLS negotiation now.");  // what has come behind the command is forgotten (RFC 3501 6.2.1)
@@ -130,7 +122,6 @@ void IMAP4Handler::handleStartTls() {
 // --- Waiting for news
 
 void IMAP4Handler::handleIdle() {
-    if (!needsNoArguments()) return;
     isIdling_ = true;
     queueLine("+ IDLE accepted, awaiting DONE");
     log().logResult("Start IDLE State", {}, true);
