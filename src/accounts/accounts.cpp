@@ -29,7 +29,7 @@ Accounts::State::State(Accounts& accounts, GenSystems& genSystems)
            .provideMailbox = [this](const std::string& folder) { return accountRoot.provideMailbox(folder); }}),
       userSource(registry, systems.general, log),
       writer(registry, openAccounts, systems.general, systems.sendUsage, accountRoot, newPasswords, log),
-      namesElsewhere(listLocks, openAccounts, log) {
+      namesElsewhere(listTurns, openAccounts, log) {
     logFile.setLevel(LogFile::Level::nothing);
 }
 

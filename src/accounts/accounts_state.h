@@ -1,7 +1,7 @@
 #pragma once
 #include "accounts/accounts.h"
 #include "accounts/lists/list_days.h"
-#include "accounts/lists/list_locks.h"
+#include "core/jobs/named_turns.h"
 #include "accounts/state/account_root.h"
 #include "accounts/state/edit_lock.h"
 #include "accounts/state/names_elsewhere.h"
@@ -43,7 +43,7 @@ struct Accounts::State {
     NewPasswords newPasswords;
     RegistryWriter writer;
     EditLock editLock;
-    ListLocks listLocks;
+    NamedTurns listTurns;
     ListDays listDays;
     NamesElsewhere namesElsewhere;
 

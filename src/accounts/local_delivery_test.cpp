@@ -48,12 +48,6 @@ protected:
         auto listing = (*account)->viewDirectory("TEST", folder);
         return listing ? listing->getCount() : 999;
     }
-    void redirect(std::string_view from, std::string_view to) {
-        Redirection redirection;
-        redirection.enabled = true;
-        ASSERT_TRUE(redirection.addAddress(EmailAddress(to)));
-        ASSERT_TRUE((*accounts.openAccount("TEST", from, "a.com", false))->save(redirection));
-    }
     std::vector<EmailPtr> made;
 };
 

@@ -7,7 +7,6 @@
 #include "core/files/folders.h"
 #include "core/files/lock_file.h"
 #include "core/text/strings.h"
-#include "records/store/redirection.h"
 #include "testing/delivery/test_delivery.h"
 
 namespace ovx {
@@ -55,12 +54,6 @@ protected:
         for (const std::string_view member : members) ASSERT_TRUE(list.addAddress(EmailAddress(member)));
         ASSERT_TRUE(list.saveState());
         registry.putMailingList("a.com", list.settings);
-    }
-    void redirect(std::string_view from, std::string_view to) {
-        Redirection redirection;
-        redirection.enabled = true;
-        ASSERT_TRUE(redirection.addAddress(EmailAddress(to)));
-        ASSERT_TRUE((*accounts.openAccount("TEST", from, "a.com", false))->save(redirection));
     }
     void limitMailboxes(unsigned kb) {
         Group group = *registry.findGroup(defaultGroupName);

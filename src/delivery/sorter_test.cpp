@@ -514,10 +514,7 @@ TEST_F(SorterTest, AFullDiskLosesNothing) {
 
 TEST_F(SorterTest, AStrangersMailStaysWithWhoeverRedirectsItInVain) {
     start();
-    Redirection redirection;
-    redirection.enabled = true;
-    ASSERT_TRUE(redirection.addAddress(EmailAddress("x@far.org")));
-    ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->save(redirection));
+    redirect("ann", "x@far.org");
     nextHop.answer("x@far.org", "550 Not for me");
     const auto submitStrangers = [&] {
         EmailPtr mail = makeMail({"ann@a.com", "bob@a.com"}, "eve@other.org");
@@ -533,9 +530,7 @@ TEST_F(SorterTest, AStrangersMailStaysWithWhoeverRedirectsItInVain) {
     EXPECT_EQ(inbox("ann").size(), 2u);
     EXPECT_EQ(inbox("bob").size(), 2u);
 
-    redirection.removeAddress(EmailAddress("x@far.org"));
-    ASSERT_TRUE(redirection.addAddress(EmailAddress("gone@a.com")));
-    ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->save(redirection));
+    redirect("ann", "gone@a.com");
     submitStrangers();
     EXPECT_TRUE(waitUntil([&] { return inbox("ann").size() == 3 && isQuiet(); }));
 }
@@ -543,12 +538,8 @@ TEST_F(SorterTest, AStrangersMailStaysWithWhoeverRedirectsItInVain) {
 TEST_F(SorterTest, WhatATargetRefusesComesBackToWhoeverRedirectedIt) {
     changeOutMail([](OutMailSettings& settings) { settings.useSendFailureMails = false; });
     start();
-    for (const auto& [from, to] : {std::pair("ann", "x@far.org"), {"bob", "y@far.org"}}) {
-        Redirection redirection;
-        redirection.enabled = true;
-        ASSERT_TRUE(redirection.addAddress(EmailAddress(to)));
-        ASSERT_TRUE((*accounts.openAccount("TEST", from, "a.com", false))->save(redirection));
-    }
+    redirect("ann", "x@far.org");
+    redirect("bob", "y@far.org");
     nextHop.answer("x@far.org", "550 Not for me");
     for (const char* sender : {"eve@other.org", ""}) {
         EmailPtr mail = makeMail({"ann@a.com", "bob@a.com"}, sender);

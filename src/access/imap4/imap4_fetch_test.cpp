@@ -18,7 +18,6 @@ protected:
              {"Subject: one\r\n\r\n1\r\n", "Subject: two\r\n\r\n22\r\n", "Subject: three\r\n\r\n333\r\n"})
             deliver("ann", "Inbox", text, {0});
     }
-    void expect(IMAP4Dialogue& client, std::string_view script) { EXPECT_EQ(client.follow(script), script); }
 };
 
 TEST_F(IMAP4FetchTest, AnswersWithWhatWasAsked) {

@@ -12,7 +12,6 @@ namespace {
 
 class IMAP4FoldersTest : public ::testing::Test, protected TestIMAP4 {
 protected:
-    void expect(IMAP4Dialogue& client, std::string_view script) { EXPECT_EQ(client.follow(script), script); }
     std::string dirUid(std::string_view folder) { return std::to_string(*open("ann")->directoryExists(folder)); }
 };
 

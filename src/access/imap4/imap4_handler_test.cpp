@@ -14,10 +14,7 @@ using ::testing::Not;
 
 namespace {
 
-class IMAP4HandlerTest : public ::testing::Test, protected TestIMAP4 {
-protected:
-    void expect(IMAP4Dialogue& client, std::string_view script) { EXPECT_EQ(client.follow(script), script); }
-};
+class IMAP4HandlerTest : public ::testing::Test, protected TestIMAP4 {};
 
 TEST_F(IMAP4HandlerTest, AnswersTheCommandsOfASession) {
     IMAP4Dialogue client(port());

@@ -13,7 +13,6 @@ namespace {
 
 class IMAP4TransferTest : public ::testing::Test, protected TestIMAP4 {
 protected:
-    void expect(IMAP4Dialogue& client, std::string_view script) { EXPECT_EQ(client.follow(script), script); }
     void deliverMany(int count) {
         for (int i = 1; i <= count; ++i) deliver("ann", "Inbox", "mail " + std::to_string(i));
     }

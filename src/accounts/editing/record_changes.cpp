@@ -140,7 +140,7 @@ AccountChange EditSession::saveMailingList(std::string_view oldName, std::string
         renaming = NameChange{RecordKind::mailingLists, std::string(oldDomain), std::string(oldName),
                               std::string(domain), name};
 
-    std::optional<ListLocks::Hold> hold(std::in_place, state_.listLocks, file);  // mail for the list waits
+    std::optional<NamedTurns::Hold> hold(std::in_place, state_.listTurns, file);  // mail for the list waits
     MailingList former(settings);
     const bool hadFile = !platform::fileIsAbsent(file);
     const bool isServers = accounts_.getServerPlaces().kindOf(file) == ServerPlaces::Kind::own;
@@ -163,7 +163,7 @@ AccountChange EditSession::saveMailingList(std::string_view oldName, std::string
     if (made) {
         state_.reportTaken(taken);
         changes_->takeBackOthers.push_back([this, former, hadFile, saved = list.getMembers()] {
-            const ListLocks::Hold again(state_.listLocks, former.settings.file.str());
+            const NamedTurns::Hold again(state_.listTurns, former.settings.file.str());
             takeBackMembers(*state_.get(), former, hadFile, saved);
         });
     }

@@ -82,7 +82,7 @@ private:
         };
         for (const std::string& folder : accountFolders) note(folder, deleteAccountFolder(*registry, places, folder));
         for (const std::string& file : listFiles) {
-            const ListLocks::Hold hold(state_.listLocks, file);
+            const NamedTurns::Hold hold(state_.listTurns, file);
             note(file, deleteListFile(*registry, places, file));
         }
         for (const std::string& folder : domainFolders) (void)platform::removeFolder(folder);  // an empty one

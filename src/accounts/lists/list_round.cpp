@@ -173,7 +173,7 @@ bool ListRound::learnWhoHasIt() {
             registry->findMailingList(std::string(address.getLocalPart()), std::string(address.getDomain()));
         if (!settings) continue;
         MailingList list(*settings);
-        const ListLocks::Hold hold(state_.listLocks, settings->file.str());
+        const NamedTurns::Hold hold(state_.listTurns, settings->file.str());
         if (!worked(address, state_.loadMembers(list), MessageId::mailingListsNotLoaded)) return false;
         EmailEnvelope members = membersOf(list);
         expandRecipients(*registry, members);
@@ -186,7 +186,7 @@ bool ListRound::learnWhoHasIt() {
 // What a list that cannot be saved has made is dropped: it will make it again.
 ListRound::Taken ListRound::handOn(const MailingListSettings& settings, const EmailAddress& listAddress,
                                    const Email& mail, bool hasWaited, Mails& made) {
-    const ListLocks::Hold hold(state_.listLocks, settings.file.str());
+    const NamedTurns::Hold hold(state_.listTurns, settings.file.str());
     MailingList list(settings);
     if (!worked(listAddress, state_.loadMembers(list), MessageId::mailingListsNotLoaded)) return Taken::notNow;
     Mails own;

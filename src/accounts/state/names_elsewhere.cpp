@@ -61,7 +61,7 @@ void NamesElsewhere::followInList(const MailingListSettings& settings, const Nam
                                   TakeBacks& takeBacks) const {
     if (!namesAny(readMembers(settings), changes)) return;
     const auto change = [this, settings](const std::function<void(MailingList&)>& make) {
-        const ListLocks::Hold hold(listLocks_, settings.file.str());
+        const NamedTurns::Hold hold(listTurns_, settings.file.str());
         MailingList list(settings);
         platform::Done done = list.loadState();
         if (done) make(list);

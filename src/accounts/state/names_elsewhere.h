@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "accounts/lists/list_locks.h"
+#include "core/jobs/named_turns.h"
 #include "accounts/settings_with_names.h"
 #include "accounts/state/open_accounts.h"
 #include "core/logs/logging.h"
@@ -14,8 +14,8 @@ namespace ovx {
 // and mailboxes, so give it many changes at once; hold neither a list's lock nor an account.
 class NamesElsewhere {
 public:
-    NamesElsewhere(ListLocks& listLocks, OpenAccounts& openAccounts, const Logging& log)
-        : listLocks_(listLocks), openAccounts_(openAccounts), log_(log) {}
+    NamesElsewhere(NamedTurns& listTurns, OpenAccounts& openAccounts, const Logging& log)
+        : listTurns_(listTurns), openAccounts_(openAccounts), log_(log) {}
     SettingsWithNames* settings = nullptr;  // set before anything runs
 
     std::string findNeed(const NameChanges& gone) const { return settings ? settings->findNeed(gone) : std::string(); }
@@ -27,7 +27,7 @@ private:
     void followInList(const MailingListSettings& list, const NameChanges& changes, TakeBacks& takeBacks) const;
     void followInMailbox(const EmailAddress& address, const NameChanges& changes, TakeBacks& takeBacks) const;
 
-    ListLocks& listLocks_;
+    NamedTurns& listTurns_;
     OpenAccounts& openAccounts_;
     const Logging& log_;
 };

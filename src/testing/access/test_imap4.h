@@ -1,4 +1,6 @@
 #pragma once
+#include <gtest/gtest.h>
+
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,6 +45,7 @@ public:
         if (!folder.empty()) client.ask("SELECT \"" + std::string(folder) + "\"");
         return client;
     }
+    static void expect(IMAP4Dialogue& client, std::string_view script) { EXPECT_EQ(client.follow(script), script); }
 };
 
 }  // namespace ovx

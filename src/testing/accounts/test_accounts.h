@@ -1,10 +1,13 @@
 #pragma once
+#include <gtest/gtest.h>
+
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "accounts/accounts.h"
 #include "accounts/registry/registry_files.h"
+#include "records/store/redirection.h"
 #include "store/account_control.h"
 #include "testing/message/test_emails.h"
 #include "testing/service/test_systems.h"
@@ -64,6 +67,13 @@ public:
         RegistryFiles(Logging(log, systems.messages)).save(registry, false, errors);
         accounts.load(errors);
         return errors;
+    }
+    // All mail of an account at "a.com", which is loaded.
+    void redirect(std::string_view from, std::string_view to) {
+        Redirection redirection;
+        redirection.enabled = true;
+        ASSERT_TRUE(redirection.addAddress(EmailAddress(to)));
+        ASSERT_TRUE((*accounts.openAccount("TEST", from, "a.com", false))->save(redirection));
     }
 
     TestEmails emails;

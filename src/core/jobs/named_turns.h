@@ -7,30 +7,30 @@
 #include "platform/mutex.h"
 namespace ovx {
 
-// One lock for each mailing list's file, held while its members are loaded, changed and saved.
-class ListLocks {
-    struct Entry {
+// A lock for each name, whatever its letter case: who holds it is alone with what has that name.
+class NamedTurns {
+    struct Turn {
         std::mutex lock;
         unsigned users = 0;  // who hold it or wait for it
     };
-    using Entries = std::map<std::string, Entry, LessNoCase>;
+    using Turns = std::map<std::string, Turn, LessNoCase>;
 
 public:
     class Hold {
     public:
-        Hold(ListLocks& locks, std::string_view file);
+        Hold(NamedTurns& turns, std::string_view name);
         ~Hold();
         Hold(const Hold&) = delete;
         Hold& operator=(const Hold&) = delete;
 
     private:
-        ListLocks& locks_;
-        Entries::iterator entry_;
+        NamedTurns& all_;
+        Turns::iterator turn_;
     };
 
 private:
     platform::Mutex lock_;  // for the counts too
-    Entries entries_ GUARDED_BY(lock_);
+    Turns turns_ GUARDED_BY(lock_);
 };
 
 }  // namespace ovx
