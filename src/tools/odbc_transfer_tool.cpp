@@ -6,7 +6,6 @@
 #include "accounts/registry/record_files.h"
 #include "accounts/registry/registry.h"
 #include "accounts/users_file.h"
-#include "core/files/file_access.h"
 #include "platform/ascii.h"
 #include "records/accounts/user.h"
 #include "server/mail_system.h"
@@ -29,15 +28,14 @@ public:
         registry_ = accounts.getRegistry();
         isIntoUse_ = toTable == registry_->useODBC;
 
-        Rows inTable, inFile;
+        Side inTable, inFile;
         if (!readTable(inTable)) return;
         if (const Status read = readFile(inFile); (toTable || merge || isIntoUse_) && !went(read)) return;
-        if (!went(readKnown())) return;
-        if ((toTable ? inFile : inTable).empty())
+        if ((toTable ? inFile : inTable).rows.empty())
             return refuse(toTable ? "\"users.ini\" has no users" : "the table has no users");
         if (registry_->lacksUsers)
             return refuse("somebody is filling the table, or has just deleted users there: try again in ten minutes");
-        if (toTable ? fillTable(inTable, inFile) : fillFile(inTable, inFile, merge)) went(writeKnown());
+        toTable ? fillTable(inTable, inFile) : fillFile(inTable, inFile, merge);
         table_.close();
         errors.clear();
         if (!accounts.load(errors) && !errors.empty()) went(errors.front());
@@ -45,104 +43,93 @@ public:
 
 private:
     using Rows = std::vector<ODBCUserRow>;
-    using Addresses = std::unordered_set<std::string, HashNoCase, EqualNoCase>;
+    struct Side {
+        Rows rows;
+        std::unordered_set<std::string, HashNoCase, EqualNoCase> addresses;
+
+        void add(ODBCUserRow row) {
+            addresses.insert(addressOf(row));
+            rows.push_back(std::move(row));
+        }
+    };
     static std::string addressOf(const ODBCUserRow& row) {
         return joinAddress(User::fromOdbcRow(row).name.str(), row.domain);
     }
-    static Addresses addressesOf(const Rows& rows) {
-        Addresses all;
-        for (const ODBCUserRow& row : rows) all.insert(addressOf(row));
-        return all;
-    }
 
-    bool readTable(Rows& rows) {
+    bool readTable(Side& side) {
         if (!went(table_.openTable(true), MessageId::odbcTableNotOpened)) return false;
-        while (!table_.isEndOfUsers())
-            if (tool_.shouldStop() || !went(table_.readNextUser(rows.emplace_back()), MessageId::odbcRecordNotRead))
-                return false;
+        for (ODBCUserRow row; !table_.isEndOfUsers(); side.add(std::move(row)))
+            if (tool_.shouldStop() || !went(table_.readNextUser(row), MessageId::odbcRecordNotRead)) return false;
         return true;
     }
-    Status readFile(Rows& rows) {
-        Status read = readUsersFile(root_, file_);
+    Status readFile(Side& side) {
+        const Status read = readUsersFile(root_, file_);
         for (std::size_t i = 0; i < file_.getSectionCount(); ++i)
-            rows.push_back(toUserRow(file_.getSectionAt(i), settings_.encryptPasswords));
+            side.add(toUserRow(file_.getSectionAt(i), settings_.encryptPasswords));
         return read;
     }
 
-    // Whom the table had after the last transfer. One of them who is on one side alone was deleted on the other since,
-    // or has another name there.
-    std::string knownFile() const { return root_ + "transferredusers.txt"; }
-    Status readKnown() {
-        FileAccessTxt list;
-        if (const auto opened = list.open(knownFile()); !opened)
-            return opened.isAbsent() ? Status() : Status(MessageId::usersNotLoaded, opened.cause());
-        for (std::string line; list.readLine(line);) known_.insert(line);
-        return list.hasFailed() ? Status(MessageId::usersNotLoaded, list.cause()) : Status();
-    }
-    Status writeKnown() const {
-        std::string text;
-        for (const std::string& address : known_) text += address + "\r\n";
-        return statusOf(platform::replaceFile(knownFile(), text).cause(), MessageId::usersNotSaved);
+    // Why somebody is missing on the other side; empty when nobody has taken him away here.
+    std::string whyMissing(const std::string& address, const Side& there) const {
+        const std::string now = registry_->formerNames.addressNowOf(address);
+        if (now.empty()) return "was deleted here";
+        return there.addresses.contains(now) ? "is " + now + " now" : "";
     }
 
     // The side that is in use keeps all whom it has as they are. Whoever it lacks comes as if somebody made him there.
-    Rows whoComes(const Rows& from, const Rows& to) {
-        if (!isIntoUse_) return from;
-        const Addresses there = addressesOf(to);
+    Rows whoComes(const Side& from, const Side& to) {
+        if (!isIntoUse_) return from.rows;
         Rows all;
-        for (const ODBCUserRow& row : from)
-            if (const std::string address = addressOf(row); !there.contains(address) && mayCome(row, address))
+        for (const ODBCUserRow& row : from.rows) {
+            const std::string address = addressOf(row);
+            if (to.addresses.contains(address)) continue;
+            if (const std::string why = whyMissing(address, to); !why.empty())
+                tell("Left out: " + address + ", who " + why + ".");
+            else if (const Status can = canCome(User::fromOdbcRow(row), row.domain); can)
                 all.push_back(row);
+            else
+                tell("Left out: " + address + ". " + tool_.system_.server().getMessage(can.error())),
+                    count(went({can.error(), address}));
+        }
         return all;
     }
-    bool mayCome(const ODBCUserRow& row, const std::string& address) {
-        if (known_.contains(address)) {
-            tell("Left out: " + address + ", who was deleted since the last conversion.");
-            return false;
-        }
-        const User user = User::fromOdbcRow(row);
-        Status free = registry_->canHaveName(RecordKind::users, user.name.str(), row.domain).status;
-        if (free && !registry_->mayTakeAccounts(row.domain)) free = MessageId::domainModeAllowsNoUsers;
-        if (free && isAccountFolder(*registry_, user.dir)) free = MessageId::invalidAccountDirectory;
-        if (free) return true;
-        tell("Left out: " + address + ". " + tool_.system_.server().getMessage(free.error()));
-        return count(went({free.error(), address}));
+    Status canCome(const User& user, const std::string& domain) const {
+        if (!registry_->mayTakeAccounts(domain)) return MessageId::domainModeAllowsNoUsers;
+        const Status free = registry_->canHaveName(RecordKind::users, user.name.str(), domain).status;
+        // He has it himself where another database is in use.
+        const bool isOthers = isAccountFolder(*registry_, user.dir, {domain, user.name.str()});
+        return free && isOthers ? MessageId::invalidAccountDirectory : free;
     }
 
-    bool fillTable(const Rows& inTable, const Rows& inFile) {
+    void fillTable(const Side& inTable, const Side& inFile) {
         const Rows coming = whoComes(inFile, inTable);
-        if (!went(table_.openTable(false), MessageId::odbcTableNotOpened)) return false;
+        if (!went(table_.openTable(false), MessageId::odbcTableNotOpened)) return;
         // This comes first: should the database take a former name for another's, he is written afterwards.
-        if (!isIntoUse_) removeFormerUsers(inTable, addressesOf(inFile));
+        if (!isIntoUse_) removeFormerUsers(inTable, inFile);
         expect(coming.size());
         for (const ODBCUserRow& row : coming) {
             if (tool_.shouldStop() || !table_.isModifying()) break;
-            const std::string address = addressOf(row);
-            if (!count(went(table_.writeUser(row), MessageId::odbcRecordNotUpdated))) continue;
-            known_.insert(address);
-            if (isIntoUse_) tell("Added: " + address);
+            if (count(went(table_.writeUser(row), MessageId::odbcRecordNotUpdated)) && isIntoUse_)
+                tell("Added: " + addressOf(row));
         }
-        return true;
     }
-    void removeFormerUsers(const Rows& inTable, const Addresses& inFile) {
-        for (const ODBCUserRow& row : inTable) {
+    void removeFormerUsers(const Side& inTable, const Side& inFile) {
+        for (const ODBCUserRow& row : inTable.rows) {
             const std::string address = addressOf(row);
-            if (inFile.contains(address)) continue;
+            if (inFile.addresses.contains(address)) continue;
             if (tool_.shouldStop()) return;
-            if (!went(table_.deleteUser(row.user, row.domain), MessageId::odbcRecordNotUpdated)) continue;
-            known_.erase(address);
-            tell("Removed: " + address);
+            if (went(table_.deleteUser(row.user, row.domain), MessageId::odbcRecordNotUpdated))
+                tell("Removed: " + address);
         }
     }
 
-    bool fillFile(const Rows& inTable, const Rows& inFile, bool merge) {
+    void fillFile(const Side& inTable, const Side& inFile, bool merge) {
         const Rows coming = whoComes(inTable, inFile);
-        const Addresses there = addressesOf(inTable);
         SettingsFileIni next;
-        for (std::size_t i = 0; i < inFile.size(); ++i) {
-            const std::string address = addressOf(inFile[i]);
-            const bool comesAnew = there.contains(address);
-            if (isIntoUse_ || (merge && !comesAnew && !known_.contains(address)))
+        for (std::size_t i = 0; i < inFile.rows.size(); ++i) {
+            const std::string address = addressOf(inFile.rows[i]);
+            const bool comesAnew = inTable.addresses.contains(address);
+            if (isIntoUse_ || (merge && !comesAnew && whyMissing(address, inTable).empty()))
                 next.addSection("-")->parse(file_.getSectionAt(i).text());
             else if (!comesAnew)
                 tell("Removed: " + address);
@@ -153,8 +140,7 @@ private:
             count(true);
             if (isIntoUse_) tell("Added: " + addressOf(row));
         }
-        known_ = there;
-        return went(writeUsersFile(root_, next));
+        went(writeUsersFile(root_, next));
     }
 
     bool went(const Status& outcome) {
@@ -182,7 +168,6 @@ private:
     const std::string& root_;
     ODBCAccess table_;
     SettingsFileIni file_;
-    Addresses known_;
     std::shared_ptr<const Registry> registry_;  // as it was before
     bool isIntoUse_ = false;                    // to where people log in
 };

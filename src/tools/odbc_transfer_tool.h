@@ -17,8 +17,7 @@ public:
     // cannot be written fails alone.
     Status startIniToODBC(const MailServerSettings& settings);
     // The file changes only once the whole table was read. With `merge`, one that is not in use keeps the users whom
-    // the table does not have, but not those whom it had when users were last transferred: they were deleted there, or
-    // have another name.
+    // the table does not have, but not those who were deleted or renamed here.
     Status startODBCToIni(const MailServerSettings& settings, bool merge);
 
     unsigned getTotalCount() const { return read(counts_).total; }

@@ -99,7 +99,7 @@ TEST_F(ODBCTransferTest, TheSideThatIsNotInUseBecomesAsTheOtherIs) {
 // Whichever it is, and however old the other one.
 TEST_F(ODBCTransferTest, TheSideInUseLosesNobodyAndNoPassword) {
     const auto leftOut = [](const std::string& user) {
-        return "Left out: " + user + "@example.org, who was deleted since the last conversion.";
+        return "Left out: " + user + "@example.org, who was deleted here.";
     };
     ASSERT_EQ(createODBCUserTable(settings), "");
     for (const auto* user : {"cid", "zoe"}) addUser(user);
@@ -147,11 +147,38 @@ TEST_F(ODBCTransferTest, NobodyGetsWhatBelongsToAnother) {
     EXPECT_NE(resultOf(tool->startODBCToIni(settings, true)), 0);
     EXPECT_THAT(tool->getChanges(),
                 testing::UnorderedElementsAre(
-                    "Left out: ann@example.org. Invalid account directory specified.",
+                    "Left out: ann@example.org, who is anna@example.org now.",
                     "Left out: info@example.org. User already exists as an alias to another user.",
                     "Left out: far@spare.example. Domain is not in the correct mode to allow users to be added.",
                     "Added: eve@example.org"));
     EXPECT_EQ(users().size(), 3u);
+
+    edit([&](EditSession& session) {
+        UserEdit anna = *accounts.getUser("anna", "example.org");
+        anna.aliases.clear();
+        ASSERT_TRUE(session.saveUser("anna", "example.org", anna));
+    });
+    EXPECT_NE(resultOf(tool->startODBCToIni(settings, true)), 0);
+    EXPECT_THAT(tool->getChanges(), testing::Contains("Added: info@example.org"));
+}
+
+// Also whoever was deleted and made anew, and while the former database is still in use.
+TEST_F(ODBCTransferTest, ANewTableInUseGetsEverybody) {
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    deleteUser("ann", "example.org");
+    addUser("ann");
+    ASSERT_EQ(resultOf(tool->startIniToODBC(settings)), 0);
+    use(true);
+    const TestDatabase another;
+    another.describeIn(settings);
+    ASSERT_EQ(createODBCUserTable(settings), "");
+    for (const bool isInForce : {false, true}) {
+        if (isInForce) changeTable([](ODBCAccess& table) { return table.deleteDomainUsers("example.org"); });
+        if (isInForce) use(true);
+        ASSERT_EQ(resultOf(tool->startIniToODBC(settings)), 0);
+        EXPECT_THAT(tool->getChanges(), testing::Contains("Added: ann@example.org"));
+    }
+    EXPECT_TRUE(canLogIn("ann"));
 }
 
 TEST_F(ODBCTransferTest, ASourceThatIsEmptyOrBrokenOffChangesNothing) {

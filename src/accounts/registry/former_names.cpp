@@ -40,6 +40,20 @@ std::string FormerNames::follow(std::string address, platform::FileTime writtenA
     return address;
 }
 
+void FormerNames::noteNew(const std::string& address) {
+    if (addressNowOf(address) == address) return;
+    File next = *file_;
+    next.entries.push_back({platform::now(), false, {}, address});
+    file_ = std::make_shared<const File>(std::move(next));
+}
+std::string FormerNames::addressNowOf(const std::string& address) const {
+    const auto& all = file_->entries;
+    const auto made = std::find_if(all.rbegin(), all.rend(), [&](const Entry& one) {
+        return one.oldName.empty() && equalsNoCase(one.newName, address);
+    });
+    return follow(address, made == all.rend() ? 0 : made->time);
+}
+
 void FormerNames::takeBackDeletions(const FormerNames& before, const FormerNames& after) {
     if (before == after) return;
     File next = *file_;

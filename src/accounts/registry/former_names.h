@@ -16,6 +16,9 @@ public:
     void note(const std::vector<NameChange>& changes);
     // Whom an address means that somebody wrote down at that time (UTC). Empty when he was deleted since.
     std::string follow(std::string address, platform::FileTime writtenAt) const;
+    // Somebody new has the address. Whoever had it last has another by now, or none when he was deleted.
+    void noteNew(const std::string& address);
+    std::string addressNowOf(const std::string& address) const;
     // Whoever was deleted between these two states is there again.
     void takeBackDeletions(const FormerNames& before, const FormerNames& after);
     bool operator==(const FormerNames&) const = default;  // one is a copy of the other

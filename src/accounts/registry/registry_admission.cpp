@@ -158,6 +158,7 @@ AccountChange Registry::validateUser(std::string_view oldUser, std::string_view 
         return free;
     if (renamed && before)
         rename({RecordKind::users, std::string(oldDomain), std::string(oldUser), std::string(domainName), name});
+    if (isNew) formerNames.noteNew(joinAddress(name, domainName));
     aliases.setUserAliases(name, domainName, addresses);
     forgetKept(RecordKind::users, {domainName, name});
     putUser(domainName, user);

@@ -62,7 +62,7 @@ inline constexpr std::string_view changedPasswords = "changedpasswords.txt";
 // Beside the files of its records the registry keeps these in the account root. They are about the accounts of this
 // server, and go to no other.
 inline constexpr std::string_view registryNotes[] = {"formernames.ini", "formeraddresses.txt", changedPasswords,
-                                                     "usersindatabase.txt", "transferredusers.txt"};
+                                                     "usersindatabase.txt"};
 
 struct RecordKindTexts {
     std::string_view file, name;  // as in "Loaded mailing lists."

@@ -97,10 +97,8 @@ auto transferStatusOf(const MailServer& server) {
         status.action = status.running ? converting.firstAction : completed;
         status.progress = {tool.getTotalCount(), tool.getDoneCount(), tool.getFailedCount()};
         status.lines = tool.getChanges();
-        if (const Status result = tool.getResult(); !result) {
-            const std::string detail = result.cause().empty() ? "" : ": " + result.cause();
-            status.failures.push_back({"ODBC Database", server.getMessage(result.error()) + detail});
-        }
+        if (const Status result = tool.getResult(); !result)
+            status.failures.push_back({"ODBC Database", withCause(server.getMessage(result.error()), result.cause())});
     };
 }
 

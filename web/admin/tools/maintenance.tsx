@@ -130,7 +130,7 @@ async function transferUsers(values: typeof odbcTransfer, usesDatabase: boolean)
             ? `The ${to}, where people log in, gets the users whom only the ${from} has. It loses nobody, and no password changes.`
             : replaces
               ? `The ${to} gets all users of the ${from}, and others that it has are removed. The ${from} remains unchanged.`
-              : `The users of the ${from} are added to those of the ${to}, which loses whom the ${from} has lost since the last conversion. The ${from} remains unchanged.`;
+              : `The users of the ${from} are added to those of the ${to}, which loses those who were deleted here. The ${from} remains unchanged.`;
     if (await confirm({ title: "Convert the users?", text, action: "Convert", danger: replaces }))
         await tools.start("odbctransfer/start", values);
 }
