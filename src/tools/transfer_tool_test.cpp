@@ -295,14 +295,14 @@ TEST_F(BrokenInstallationTest, WhoeverNamesWhatIsMissingWaitsForIt) {
     const std::string domains = read(from + "domains.ini"), groups = "{ -\r\ngroup=staff\r\n}\r\n";
     ASSERT_TRUE(platform::removeFile(from + "domains.ini"));
     write(from + "groups.ini", groups.substr(0, 12));
-    write(older / "config\\smtp.ini", "maxhopcount=20\r\n{ rbls\r\n");
+    write(older / "config\\smtp.ini", "maxhopcount=2");
     EXPECT_THAT(takeOver(older.path()),
                 testing::IsSupersetOf({"groups.ini 166", "config\\smtp.ini 513", "Account ann@alt.test 207",
                                        "Account eve@alt.test 208", "Alias info@alt.test 206"}));
     EXPECT_EQ(accounts.getUserCount(), 0u);
     write(from + "domains.ini", domains);
     write(from + "groups.ini", groups);
-    write(older / "config\\smtp.ini", "maxhopcount=20\r\n{ rbls\r\n}\r\n");
+    write(older / "config\\smtp.ini", "maxhopcount=20\r\n");
     (void)takeOver(older.path());
     EXPECT_EQ(accounts.getUserRecord("eve", "alt.test")->group.str(), "staff");
     EXPECT_TRUE(accounts.belongsHere(EmailAddress("info@alt.test")));
@@ -320,6 +320,11 @@ TEST_F(BrokenInstallationTest, APasswordThatWaitedThereIsTheOneThatCounts) {
         before.password = "secret", now.password = "Fresh-123";
         ASSERT_TRUE(waiting.keep("alt.test", before, now));
     }
+    const std::string file = from + std::string(changedPasswords), text = read(file);
+    write(file, text.substr(0, text.size() - 9));
+    EXPECT_THAT(takeOver(older.path()), testing::Contains("changedpasswords.txt 164"));
+    EXPECT_EQ(mailOf("ann"), "(no login)");
+    write(file, text);
     EXPECT_THAT(takeOver(older.path()), IsEmpty());
     EXPECT_TRUE(accounts.logIn("test", "ann@alt.test", "Fresh-123", true));
     EXPECT_EQ(mailOf("ann"), "(no login)");
@@ -384,6 +389,9 @@ TEST_F(OlderInstallationTest, WhatIsRefusedChangesNothing) {
     EXPECT_EQ(read(root + "users.ini"), before);
     EXPECT_EQ(read("config\\imported.txt"), "(no file)");
     write(older / "config\\new.ini", "new=1\r\n");
+    write(older / "config\\mailserver.ini", "maxmailsizekb=1");  // of 1000
+    EXPECT_THAT(takeOver(older.path()), ElementsAre("All 497"));
+    write(older / "config\\mailserver.ini", mark);
     EXPECT_THAT(takeOver("."), ElementsAre("All 513"));
     EXPECT_THAT(takeOver(older / "missing"), ElementsAre("All 513"));
     edit([&](EditSession&) { EXPECT_THAT(takeOver(older.path()), ElementsAre("All 161")); });

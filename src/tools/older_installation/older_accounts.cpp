@@ -76,8 +76,11 @@ Status addToTable(const MailServerSettings& settings, const SettingsFileIni& use
 
 platform::Done readWhole(const std::string& path, SettingsFileIni& file) {
     FileStamp stamp;
-    stamp.loadIfChanged(path, file);
-    return platform::fileIsAbsent(path) ? platform::Cause::absent() : stamp.whyUnreadable();
+    if (stamp.loadIfChanged(path, file) == FileStamp::Change::unreadable) return stamp.whyUnreadable();
+    const auto text = platform::readFile(path);
+    // Each line that a server writes has an end, and a new file is a byte order mark alone.
+    const bool isWhole = !text || text->ends_with('\n') || *text == "\xEF\xBB\xBF";
+    return isWhole ? text.cause() : platform::Cause::malformed();
 }
 
 OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
@@ -133,10 +136,15 @@ OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
 // What its users were told to be saved counts, also where the copy was made before it was in its place.
 void OlderAccounts::takeWaitingChanges() {
     const std::string root = platform::findAnyCase(folder_ + root_);
+    SettingsFileIni& users = files_[std::size_t(RecordKind::users)];
     WaitingUsers passwords(root + std::string(changedPasswords));
+    SettingsFileIni whole;
+    if (const auto read = readWhole(root + std::string(changedPasswords), whole); !read && !read.isAbsent()) {
+        unreadable_.push_back({std::string(changedPasswords), {MessageId::usersNotLoaded, read.cause()}});
+        return users.clear();
+    }
     (void)passwords.read();
     const DatabaseNote inDatabase(root);
-    SettingsFileIni& users = files_[std::size_t(RecordKind::users)];
     for (const WaitingUsers::Change& change : general_.useODBC ? inDatabase.all() : passwords.all())
         for (std::size_t at = 0; at < users.getSectionCount(); ++at) {
             SettingsFileIni& record = users.getSectionAt(at);
@@ -279,9 +287,9 @@ Status OlderAccounts::bringRegistry(const Registry& here, const MailServerSettin
         const bool isInDatabase = kind == RecordKind::users && source.useODBC;
         const bool staysHere = kind != RecordKind::groups || here.countUsers() > 0;
         SettingsFileIni merged;
-        if (const auto read = staysHere && !isInDatabase ? readWhole(target + name, merged) : platform::Done();
-            !read && !read.isAbsent())
-            return statusOf(read, textsOf(kind).notLoaded);
+        if (FileStamp stamp;
+            staysHere && !isInDatabase && stamp.loadIfChanged(target + name, merged) == FileStamp::Change::unreadable)
+            return {textsOf(kind).notLoaded, stamp.whyUnreadable()};
         for (std::size_t at = 0; at < merged.getSectionCount(); ++at)
             there[i].insert(keyOf(merged.getSectionAt(at), kind));
         if (isInDatabase)
