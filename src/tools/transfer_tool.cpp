@@ -148,6 +148,10 @@ private:
         if (read.isAbsent()) return {};
         if (!read) return {MessageId::importCopyFailed, read.cause()};
         (void)now.load(file);
+        // Its lists of allowed and blocked addresses may be from before IPv6. What else it does not say stays as it is.
+        if (!next.contains("iplookupmode")) next.setValue("iplookupmode", "0");
+        for (std::size_t i = 0; i < now.getValueCount(); ++i)
+            if (!next.contains(now.getKeyAt(i))) next.setValue(now.getKeyAt(i), now.getValueAt(i));
         const auto set = [&next](std::string_view key, std::string_view value) {
             if (!next.replaceValue(key, value)) next.setValue(key, value);
         };
@@ -163,8 +167,6 @@ private:
             set("usebindips", now.getValue("usebindips").value_or("0"));
             set("bindips", now.getValue("bindips").value_or(""));
         }
-        // Its lists of allowed and blocked addresses may be from before IPv6.
-        if (!next.contains("iplookupmode")) next.setValue("iplookupmode", "0");
         return statusOf(next.save(file), MessageId::importCopyFailed);
     }
 

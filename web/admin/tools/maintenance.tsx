@@ -92,7 +92,7 @@ const installationTable = rows<Installation>(
 );
 
 async function transferInstallation(values: Installation) {
-    const text = `The settings within ${values.path} take the place of this server’s own. Accounts, their addresses and email that are here stay, and the others are added; but what an earlier transfer brought and was deleted here since stays deleted. This cannot be undone.`;
+    const text = `The settings within ${values.path} take the place of this server’s own, unless an earlier transfer has brought them. Accounts, their addresses and email that are here stay, and the others are added; but what an earlier transfer brought and was deleted here since stays deleted. This cannot be undone.`;
     if (await confirm({ title: "Transfer this installation?", text, action: "Transfer", danger: true }))
         await tools.start("ovxtransfer/start", values);
 }
