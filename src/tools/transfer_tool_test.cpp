@@ -273,7 +273,7 @@ TEST_F(BrokenInstallationTest, NobodyComesWithHalfOfHisRecord) {
     const std::string whole = person("ann") + person("anna") + person("eve");
     const std::size_t anna = person("ann").size();
     for (const std::size_t end :
-         {std::size_t(0), std::size_t(1), anna + 4, anna + 12, whole.find("\\anna") + 4, whole.size() - 3}) {
+         {std::size_t(0), std::size_t(1), anna + 4, anna + 12, whole.find("\\anna") + 4, whole.size() - 1}) {
         write(from + "users.ini", whole.substr(0, end));
         EXPECT_THAT(takeOver(older.path()), testing::Contains("users.ini 164")) << end;
         EXPECT_EQ(accounts.getUserCount(), 0u) << end;

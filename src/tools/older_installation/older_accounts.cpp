@@ -79,8 +79,9 @@ platform::Done readWhole(const std::string& path, SettingsFileIni& file) {
     if (stamp.loadIfChanged(path, file) == FileStamp::Change::unreadable) return stamp.whyUnreadable();
     const auto text = platform::readFile(path);
     // Each line that a server writes has an end, and a new file is a byte order mark alone.
-    const bool isWhole = !text || text->ends_with('\n') || *text == "\xEF\xBB\xBF";
-    return isWhole ? text.cause() : platform::Cause::malformed();
+    if (!text || text->ends_with('\n') || *text == "\xEF\xBB\xBF") return text.cause();
+    file.clear();
+    return platform::Cause::malformed();
 }
 
 OlderAccounts::OlderAccounts(const std::string& folder) : folder_(folder) {
