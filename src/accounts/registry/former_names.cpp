@@ -32,10 +32,11 @@ std::string FormerNames::follow(std::string address, platform::FileTime writtenA
     auto next = all.end();
     while (next != all.begin() && std::prev(next)->time >= writtenAt) --next;
     for (; next != all.end() && !address.empty(); ++next) {
-        const EmailAddress now(address);
-        if (next->isDomain ? !now.hasDomain(next->oldName) : !equalsNoCase(address, next->oldName)) continue;
-        address =
-            next->isDomain && !next->newName.empty() ? joinAddress(now.getLocalPart(), next->newName) : next->newName;
+        if (!next->isDomain) {
+            if (equalsNoCase(address, next->oldName)) address = next->newName;
+        } else if (const EmailAddress now(address); now.hasDomain(next->oldName)) {
+            address = next->newName.empty() ? "" : joinAddress(now.getLocalPart(), next->newName);
+        }
     }
     return address;
 }
