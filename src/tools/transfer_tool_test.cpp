@@ -280,7 +280,7 @@ TEST_F(BrokenInstallationTest, NobodyComesWithHalfOfHisRecord) {
     }
     write(from + "users.ini", person("ann"));  // as if it were all
     EXPECT_THAT(takeOver(older.path()),
-                ElementsAre("Left behind: 2 mailboxes, such as " + root + "alt.test\\anna 206"));
+                ElementsAre("Mailboxes left behind: 2, such as " + root + "alt.test\\anna 206"));
     EXPECT_EQ(accounts.getUserCount(), 1u);
     write(from + "users.ini", whole);
     EXPECT_THAT(takeOver(older.path()), IsEmpty());

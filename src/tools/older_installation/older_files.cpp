@@ -200,7 +200,7 @@ void OlderFiles::copy(const OlderAccounts& accounts, FormerImports& former, cons
     };
     if (const auto walked = walk(copyFile, enter); !walked) fail("All", statusOf(walked, MessageId::importCopyFailed));
     if (!ownerless.empty())
-        fail("Left behind: " + uintToString(ownerless.size()) + " mailboxes, such as " + ownerless.front(),
+        fail("Mailboxes left behind: " + uintToString(ownerless.size()) + ", such as " + ownerless.front(),
              {MessageId::userDoesNotExist, "is \"users.ini\" a whole copy?"});
     if (former.broughtSettings()) return;
     copyKeys("certs", "SSL Certificates", tell, fail);
