@@ -187,6 +187,8 @@ private:
         today_.rollDay();
         if (const std::string_view reason = findAddLimit(); !reason.empty()) {
             notify(settings_.notifyOnAddFail, "Failed To Add Address", reason);
+            // He came in while others were still being added. (Who has logged in gets a notice.)
+            if (newMails_ && !maySenderBeTold(mail_)) confirm("Failed To Add Address", std::string(reason));
             return unwanted(reason);
         }
         if (!newMails_) return {};

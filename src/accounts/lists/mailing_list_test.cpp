@@ -160,6 +160,9 @@ TEST_F(MailingLists, AddAndRemoveWhoeverAsks) {
     EXPECT_EQ(send({"y@x.com", ""}), (Texts{"Welcome -> y@x.com", "None -> admin@example.com",
                                             limit + " Whoever asks next is refused. -> admin@example.com"}));
     EXPECT_EQ(send({"z@x.com", ""}), Texts{limit + " -> admin@example.com"});
+    const bool isStranger = true;  // whom nobody else tells
+    EXPECT_EQ(send({"z@x.com", "", !isStranger}),
+              (Texts{limit + " -> admin@example.com", "Failed To Add Address -> z@x.com"}));
     EXPECT_EQ(members(), "x@x.com y@x.com ");
     EXPECT_EQ(send({"x@X.com", "please remove me now"}), (Texts{"Bye -> x@X.com", "None -> admin@example.com"}));
     EXPECT_EQ(send({"x@X.com", "please remove me now"}), Texts());
