@@ -83,13 +83,14 @@ private:
         for (const ODBCUserRow& row : from.rows) {
             const std::string address = addressOf(row);
             if (to.addresses.contains(address)) continue;
-            if (const std::string why = whyMissing(address, to); !why.empty())
+            if (const std::string why = whyMissing(address, to); !why.empty()) {
                 tell("Left out: " + address + ", who " + why + ".");
-            else if (const Status can = canCome(User::fromOdbcRow(row), row.domain); can)
+            } else if (const Status can = canCome(User::fromOdbcRow(row), row.domain); can) {
                 all.push_back(row);
-            else
-                tell("Left out: " + address + ". " + tool_.system_.server().getMessage(can.error())),
-                    count(went({can.error(), address}));
+            } else {
+                tell("Left out: " + address + ". " + tool_.system_.server().getMessage(can.error()));
+                count(went({can.error(), address}));
+            }
         }
         return all;
     }
