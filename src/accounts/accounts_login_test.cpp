@@ -216,6 +216,20 @@ TEST_F(ProviderLogins, WhoeverGuessesGetsNoMoreTriesByAName) {
         }
 }
 
+// Whoever administers a domain makes an account of each name that he guesses at, and gets in there each time.
+TEST_F(ProviderLogins, NamesakesMakeUpForNoGuesses) {
+    const auto name = [](int n) { return "person" + std::to_string(n); };
+    for (int n = 0; n < 100; ++n) {
+        user(name(n), "c1.test", "right");
+        user(name(n), "c2.test", "his own");
+    }
+    load();
+    int guesses = 0;
+    for (; guesses < 100 && logIn("10.9.0.1", name(guesses), "guess") == "wrong"; ++guesses)
+        logIn("10.9.0.1", name(guesses), "his own");
+    EXPECT_EQ(guesses, 25);
+}
+
 // Whoever administers a domain gives his own anna one password after another: where the name alone does not open her,
 // somebody else has the same. So she takes part five times a day, however she gets them.
 TEST_F(ProviderLogins, ANamesakeTellsFivePasswordsADay) {

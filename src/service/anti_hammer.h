@@ -1,9 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <functional>
-#include <list>
 #include <memory>
-#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -41,7 +39,8 @@ public:
     bool isSafe(const IPAddress& remote, const IPAddress& local) const;
 
     struct Blocked {
-        // "10.0.0.1", "10.0.0.1 (ann@example.org)" where she alone is blocked, or "retrievals of example.org"
+        // "10.0.0.1"; "10.0.0.1 (ann@example.org)" where she alone is blocked, "10.0.0.1 (ann@)" while nobody knows
+        // which ann it is; or "retrievals of example.org"
         std::string address;
         unsigned minutesLeft = 0;
         bool operator==(const Blocked&) const = default;
@@ -75,49 +74,29 @@ protected:
             std::size_t operator()(const Culprit& one) const;
         };
     };
-    // Whose password was wrong, as numbers of his name and his domain. That is 0 where several have the name.
-    struct Slip {
-        std::uint32_t name = 0, domain = 0;
-    };
     struct Entry {
-        Culprit culprit;
         std::int64_t time = 0;  // steady, in milliseconds: of the latest failure, or of the blocking
         unsigned count = 0;
-        std::vector<Slip> slips = {};  // those failures that were strangers' logins
+        bool isBlocked = false;
     };
-    // The oldest first, found by culprit.
-    struct Entries {
-        std::list<Entry> list;
-        std::unordered_map<Culprit, std::list<Entry>::iterator, Culprit::Hash> byCulprit;
-        Entry* find(const Culprit& culprit);
-        void add(const Entry& entry);
-        bool remove(const Culprit& culprit);
-        template <class Condition>
-        std::size_t removeIf(const Condition& condition);
-        void dropOlderThan(std::int64_t time);
-        void sort();
-        std::size_t size() const { return byCulprit.size(); }
-    };
+    using Entries = std::unordered_map<Culprit, Entry, Culprit::Hash>;
     static std::int64_t now();
-    void expire(std::int64_t now) NEEDS_LOCK(lock_);
-    // True when that blocks it.
-    bool countFailure(const Culprit& culprit, std::int64_t now, std::optional<Slip> slip = {}) NEEDS_LOCK(lock_);
-    // Takes back the failures that were slips in that domain, and one under that name which may have been. A block that
-    // they have caused ends.
-    void forgive(const Culprit& culprit, Slip by, std::int64_t now) NEEDS_LOCK(lock_);
+    Entry find(const Culprit& culprit) const NEEDS_LOCK(lock_);   // without a failure when there is none, or it is over
+    bool countFailure(const Culprit& culprit) NEEDS_LOCK(lock_);  // true when that blocks it
     bool isBlocked(const Culprit& culprit, const IPAddress& local);
 
     mutable platform::Mutex lock_;
     std::shared_ptr<const AntiHammerLimits> limits_ GUARDED_BY(lock_);
-    Entries failed_ GUARDED_BY(lock_);
-    Entries blocked_ GUARDED_BY(lock_);
+    Entries entries_ GUARDED_BY(lock_);
     bool changed_ GUARDED_BY(lock_) = false;
 
 private:
-    static std::string asText(const std::vector<Entry>& entries, std::size_t blocked);
+    bool isOver(const Entry& entry) const NEEDS_LOCK(lock_);
+    static std::string asText(const Entries& entries);
 
     DNSResolver& dns_;
     std::function<void(const IPAddress&)> onBlocked_;
+    std::int64_t cleaned_ GUARDED_BY(lock_) = 0;  // of those that are over
     std::string path_ GUARDED_BY(lock_);
     platform::Mutex fileLock_;  // held while the state is written; taken before lock_
 };

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "core/crypto/digests.h"
 #include "core/crypto/random_text.h"
@@ -22,11 +23,9 @@ std::string cleanName(std::string_view name) {
     return clean;
 }
 
-std::uint32_t numberOf(std::string_view text) { return std::uint32_t(std::hash<std::string_view>()(text)); }
-std::uint32_t nameIn(std::string_view account) { return numberOf(account.substr(0, account.rfind('@'))); }
-std::uint32_t domainIn(std::string_view account) {
-    const auto at = account.rfind('@');
-    return at == account.npos ? 0 : numberOf(account.substr(at));
+std::string nameIn(const std::string& account) { return account.substr(0, account.rfind('@')) + "@"; }
+std::string domainIn(const std::string& account) {
+    return account.substr(std::min(account.rfind('@'), account.size()));
 }
 }  // namespace
 
@@ -47,14 +46,10 @@ AntiHammer::Culprit AntiHammering::at(const LoginPlace& place, const std::string
     return {place.remote, place.agent + (who.empty() ? "" : " for " + who)};
 }
 
-bool AntiHammering::isOut(const LoginPlace& place, const std::string& who) {
-    const Culprit he = at(place, who), strangers = at(place, {});
+bool AntiHammering::isOut(const LoginPlace& place, const std::string& account) {
+    const Culprit he = at(place, account);
     if (isKnown(he)) return isBlocked(he, place.local);
-    if (!isBlocked(strangers, place.local)) return false;
-    std::scoped_lock hold(lock_);
-    const Entry* const entry = blocked_.find(strangers);
-    return entry &&
-           (limits_->maxFailedAttempts == 1 || std::ranges::count(entry->slips, nameIn(who), &Slip::name) != 1);
+    return isBlocked(at(place, nameIn(account)), place.local) || isBlocked(at(place, {}), place.local);
 }
 
 bool AntiHammering::mayOpen(const LoginPlace& place, std::string_view account) {
@@ -76,8 +71,8 @@ Status AntiHammering::tryLogin(const LoginPlace& place, const SaslLogin& login,
         const Culprit he = at(place, account);
         if (!isKnown(he)) {
             std::scoped_lock hold(lock_);
-            expire(now());
-            forgive(at(place, {}), {nameIn(account), domainIn(account)}, now());
+            if (const auto there = strangers_.find(at(place, {})); there != strangers_.end())
+                std::erase(there->second, domainIn(account));
         }
         known_.add(he.address, he.name);
     } else if (opened.error() == MessageId::incorrectPassword || opened.error() == MessageId::userDoesNotExist) {
@@ -86,52 +81,53 @@ Status AntiHammering::tryLogin(const LoginPlace& place, const SaslLogin& login,
     return opened.status();
 }
 
-bool AntiHammering::wasRefusedBefore(const LoginPlace& place, const SaslLogin& login, std::int64_t now) {
-    while (!refusedTimes_.empty() &&
-           (refusedTimes_.front().first < now - aDay || refusedTimes_.size() >= mostRefusedLogins)) {
-        refused_.erase(refusedTimes_.front().second);
-        refusedTimes_.pop_front();
+bool AntiHammering::wasRefusedBefore(const LoginPlace& place, const SaslLogin& login) {
+    if (now() - refusedSince_ > aDay || refused_.size() >= mostRefusedLogins) {
+        refused_.clear();
+        refusedSince_ = now();
     }
+    const bool isHidden = login.password.empty();
+    const std::string which = isHidden ? std::to_string(now() / 1000 / std::max(limits_->storeSeconds, 1u)) : "";
     const std::string who = at(place, cleanName(login.user)).name + "\n" + place.remote.clientNetwork().toString();
-    const std::string bytes = hmac(DigestType::sha256, refusedKey_, who + "\n" + login.password);
+    const std::string bytes = hmac(DigestType::sha256, refusedKey_, who + "\n" + which + "\n" + login.password);
     std::uint64_t number;
     std::memcpy(&number, bytes.data(), sizeof(number));
-    const auto [known, isNew] = refused_.try_emplace(number, Refused{now});
-    if (isNew) refusedTimes_.emplace_back(now, number);
-    if (isNew || !login.password.empty()) return !isNew;
-    Refused& hidden = known->second;
-    if (now - hidden.time > limits_->storeSeconds * std::int64_t(1000)) {
-        hidden = {now};
-        return false;
-    }
-    return ++hidden.repeats < mostHiddenRepeats;
+    const unsigned before = refused_[number]++;
+    return before > 0 && (!isHidden || before < mostHiddenRepeats);
 }
 
 void AntiHammering::countWrong(const LoginPlace& place, const SaslLogin& login) {
     const Names who = whoIs(login.user);
     std::vector<Culprit> known;
-    bool isAnyStranger = false;
+    std::optional<std::string> stranger;
     for (const std::string& one : who) {
         if (isOut(place, one)) continue;  // nobody has looked at his password
-        const Culprit he = at(place, one);
-        if (isKnown(he))
+        if (const Culprit he = at(place, one); isKnown(he))
             known.push_back(he);
         else
-            isAnyStranger = true;
+            stranger = one;
     }
     std::scoped_lock hold(lock_);
-    const std::int64_t time = now();
-    expire(time);
-    if (wasRefusedBefore(place, login, time)) return;
-    if (isAnyStranger) {
-        const std::uint32_t domain = who.size() == 1 ? domainIn(who.front()) : 0;  // else nobody can say whose he is
-        countFailure(at(place, {}), time, Slip{nameIn(who.front()), domain});
+    if (wasRefusedBefore(place, login)) return;
+    if (stranger) {
+        countFailure(at(place, nameIn(*stranger)));
+        countStranger(at(place, {}), who.size() == 1 ? domainIn(*stranger) : "");
     }
-    const auto countOf = [&](const Culprit& one) NEEDS_LOCK(lock_) {
-        const Entry* const entry = failed_.find(one);
-        return entry ? entry->count : 0;
-    };
-    if (!known.empty()) countFailure(*std::ranges::min_element(known, {}, countOf), time);
+    // It was a try at each of those who are known there, and counts for them in turn.
+    const auto countOf = [this](const Culprit& one) NEEDS_LOCK(lock_) { return find(one).count; };
+    if (!known.empty()) countFailure(*std::ranges::min_element(known, {}, countOf));
+}
+
+void AntiHammering::countStranger(const Culprit& strangers, std::string domain) {
+    if (now() - strangersSince_ > limits_->blockSeconds * std::int64_t(1000) || strangers_.size() >= mostEntries) {
+        strangers_.clear();
+        strangersSince_ = now();
+    }
+    Names& wrong = strangers_[strangers];
+    wrong.push_back(std::move(domain));
+    if (wrong.size() < mostStrangers * limits_->maxFailedAttempts) return;
+    entries_[strangers] = {now(), 0, true};
+    strangers_.erase(strangers);
 }
 
 bool AntiHammering::exportBlockedList(std::string_view file) const {

@@ -1,11 +1,9 @@
 #pragma once
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "core/result.h"
@@ -26,12 +24,12 @@ struct LoginPlace {
 
 // Guards the logins of the whole server. Every login runs through `tryLogin`.
 //
-// Who has logged in from an address within a month is known there: his wrong passwords shut out him alone, from there.
-// Everybody else is a stranger there, and what strangers do wrong shuts out the strangers. A name that several accounts
-// have is a try at each of them: it counts for the strangers, and for those who are known in turn.
+// Whoever was wrong five times at an address is shut out there for half an hour: he alone.
 //
-// On an office's first day all are strangers. So who gets in for the first time makes up for a slip of his own and for
-// all of his domain's people, and who was wrong but once may try again.
+// Who has not logged in there within a month is a stranger. Strangers of one name count as one, since they may type no
+// more than that. When all together were wrong five times as often within half an hour, no stranger gets in: somebody
+// tries one name after another. An office on its first day is known by those who get in: that makes up for what was
+// wrong at their domain's addresses.
 //
 // Who guesses tries another password each time. A mail program that nobody has told the new one repeats its own, for
 // days: so the same login counts once a day. Where a challenge hides the password, a few for an account count as one.
@@ -39,6 +37,7 @@ class AntiHammering : public AntiHammer {
 public:
     static constexpr std::size_t mostRefusedLogins = 262144;
     static constexpr unsigned mostHiddenRepeats = 20;  // while a failure is remembered
+    static constexpr unsigned mostStrangers = 5;       // who may all be wrong as often as one may
 
     explicit AntiHammering(DNSResolver& dns) : AntiHammer(dns, {}) {}
     void setAccounts(const LoginPasswords& accounts) { accounts_ = &accounts; }  // before any login
@@ -65,20 +64,22 @@ private:
     Names whoIs(std::string_view name) const;
     static Culprit at(const LoginPlace& place, const std::string& who);
     bool isKnown(const Culprit& who) const { return known_.has(who.address, who.name); }
-    bool isOut(const LoginPlace& place, const std::string& who);
-    bool wasRefusedBefore(const LoginPlace& place, const SaslLogin& login, std::int64_t now) NEEDS_LOCK(lock_);
+    bool isOut(const LoginPlace& place, const std::string& account);
+    void countStranger(const Culprit& strangers, std::string domain) NEEDS_LOCK(lock_);
+    bool wasRefusedBefore(const LoginPlace& place, const SaslLogin& login) NEEDS_LOCK(lock_);
 
     const LoginPasswords* accounts_ = nullptr;
     KnownLogins known_;
 
-    // The refused logins of the last day, each with its address, as numbers that tell nothing of them.
-    struct Refused {
-        std::int64_t time = 0;
-        unsigned repeats = 0;
-    };
+    // In whose domain strangers had a password wrong at each address, from one half hour to the next. It is "" where
+    // they typed a name that several have: whoever makes accounts as he goes could make up for any name.
+    std::unordered_map<Culprit, Names, Culprit::Hash> strangers_ GUARDED_BY(lock_);
+    std::int64_t strangersSince_ GUARDED_BY(lock_) = now();
+
+    // How often each login was refused from one day to the next, as numbers that tell nothing of them.
     const std::string refusedKey_ = newKey();
-    std::unordered_map<std::uint64_t, Refused> refused_ GUARDED_BY(lock_);
-    std::deque<std::pair<std::int64_t, std::uint64_t>> refusedTimes_ GUARDED_BY(lock_);  // the oldest first
+    std::unordered_map<std::uint64_t, unsigned> refused_ GUARDED_BY(lock_);
+    std::int64_t refusedSince_ GUARDED_BY(lock_) = now();
     static std::string newKey();
 };
 

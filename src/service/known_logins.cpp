@@ -31,56 +31,30 @@ std::optional<std::uint64_t> toNumber(std::string_view text, int base) {
 
 KnownLogins::KnownLogins() : key_(randomAlnum(32)) {}
 
-KnownLogins::Hash KnownLogins::hashOf(std::string_view text) const {
+KnownLogins::Hash KnownLogins::hashOf(const IPAddress& client, std::string_view account) const {
     Hash hash;
+    const std::string text = client.clientNetwork().toString() + "\n" + toLowerCase(account);
     std::memcpy(&hash, hmac(DigestType::sha256, key_, text).data(), sizeof(hash));
     return hash;
-}
-KnownLogins::Hash KnownLogins::hashOf(const IPAddress& client, std::string_view account) const {
-    return hashOf(client.clientNetwork().toString() + "\n" + toLowerCase(account));
 }
 
 bool KnownLogins::has(const IPAddress& client, std::string_view account) const {
     std::scoped_lock hold(lock_);
-    const auto found = accounts_.find(hashOf(toLowerCase(account)));
-    return found != accounts_.end() &&
-           std::ranges::any_of(found->second, [from = hashOf(client, account), oldest = today() - month](
-                                                  const Login& one) { return one.from == from && one.day >= oldest; });
+    const auto found = logins_.find(hashOf(client, account));
+    return found != logins_.end() && found->second >= today() - month;
 }
 
 void KnownLogins::add(const IPAddress& client, std::string_view account) {
     std::scoped_lock hold(lock_);
-    const Login login{hashOf(client, account), today()};
-    const Hash who = hashOf(toLowerCase(account));
-    const auto isNoted = [&](const Login& one) { return one.from == login.from && one.day >= login.day; };
-    if (const auto found = accounts_.find(who); found != accounts_.end() && std::ranges::any_of(found->second, isNoted))
-        return;
-    makeRoom(login.day);
-    if (size_ >= mostOfAll) return;
-    enter(who, login);
-    changed_ = true;
+    if (logins_.size() >= most)
+        for (Day oldest = today() - month; logins_.size() > most / 2; oldest += 5) dropOlderThan(oldest);
+    Day& latest = logins_[hashOf(client, account)];
+    changed_ |= latest != today();
+    latest = today();
 }
 
-void KnownLogins::enter(Hash account, Login login) {
-    std::vector<Login>& logins = accounts_[account];
-    size_ -= std::erase_if(logins, [&](const Login& one) { return one.from == login.from; });
-    if (logins.size() >= mostOfAccount) {
-        logins.erase(logins.begin());
-        --size_;
-    }
-    logins.push_back(login);
-    ++size_;
-}
-
-void KnownLogins::makeRoom(Day today) {
-    if (size_ < mostOfAll || triedToMakeRoom_ == today) return;
-    triedToMakeRoom_ = today;
-    for (Day oldest = today - month; size_ > mostOfAll / 2 && oldest <= today; oldest += 5) dropOlderThan(oldest);
-}
 void KnownLogins::dropOlderThan(Day day) {
-    for (auto& [account, logins] : accounts_)
-        size_ -= std::erase_if(logins, [&](const Login& one) { return one.day < day; });
-    std::erase_if(accounts_, [](const auto& account) { return account.second.empty(); });
+    std::erase_if(logins_, [&](const auto& login) { return login.second < day; });
 }
 
 platform::Done KnownLogins::load(std::string_view path) {
@@ -90,7 +64,7 @@ platform::Done KnownLogins::load(std::string_view path) {
     return read();
 }
 
-// One line for each account: the logins into it with their days.
+// A line for each login with its day. Older files have those into an account together, as "HASH:DAY HASH:DAY".
 platform::Done KnownLogins::read() {
     SettingsFileIni file;
     const platform::Done loaded = file.load(path_);
@@ -99,18 +73,14 @@ platform::Done KnownLogins::read() {
     if (!loaded || file.getUInt("version") != 1u || key.empty()) return isRead_ ? platform::Done() : loaded;
     std::scoped_lock hold(lock_);
     key_ = key;
-    accounts_.clear();
-    size_ = 0;
-    for (std::size_t i = 0; i < file.getValueCount(); ++i) {
-        const auto account = toNumber(file.getKeyAt(i), 16);
-        if (!account || file.getKeyAt(i).size() != 16) continue;
+    logins_.clear();
+    for (std::size_t i = 0; i < file.getValueCount(); ++i)
         for (const std::string& text : splitString(file.getValueAt(i), ' ')) {
-            const std::size_t colon = std::min(text.find(':'), text.size());
-            const auto hash = toNumber(std::string_view(text).substr(0, colon), 16);
-            const auto day = toNumber(std::string_view(text).substr(std::min(colon + 1, text.size())), 10);
-            if (hash && day && size_ < mostOfAll) enter(*account, {*hash, Day(std::min<Hash>(*day, today()))});
+            const std::size_t colon = text.find(':');
+            const auto hash = toNumber(colon == text.npos ? file.getKeyAt(i) : text.substr(0, colon), 16);
+            const auto day = toNumber(text.substr(colon + 1), 10);
+            if (hash && day) logins_[*hash] = std::min(Day(*day), today());
         }
-    }
     return {};
 }
 
@@ -119,13 +89,7 @@ std::string KnownLogins::asText() const {
     top.setUInt("version", 1);
     top.setValue("key", key_);
     std::string text = top.text();
-    for (const auto& [account, logins] : accounts_) {
-        const std::string name = toText(account, 16);
-        text.append(16 - name.size(), '0').append(name) += '=';
-        for (const Login& one : logins)
-            text.append(&one == &logins.front() ? "" : " ").append(toText(one.from, 16) + ":" + toText(one.day, 10));
-        text += "\r\n";
-    }
+    for (const auto& [login, day] : logins_) text += toText(login, 16) + "=" + toText(day, 10) + "\r\n";
     return text;
 }
 

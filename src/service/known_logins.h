@@ -3,7 +3,6 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
-#include <vector>
 
 #include "core/ip_address.h"
 #include "platform/mutex.h"
@@ -14,7 +13,7 @@ namespace ovx {
 // the same file, which its owner alone can read. Any thread may call it.
 class KnownLogins {
 public:
-    static constexpr std::size_t mostOfAll = 2'000'000, mostOfAccount = 200;  // the longest unused go first
+    static constexpr std::size_t most = 2'000'000;  // the longest unused go first
     KnownLogins();
 
     bool has(const IPAddress& client, std::string_view account) const;
@@ -25,25 +24,16 @@ public:
     platform::Done saveIfChanged();
 
 private:
-    using Hash = std::uint64_t;
-    using Day = std::int64_t;  // since 1970: whoever logs in every minute changes nothing
-    struct Login {
-        Hash from;  // of the client and the account
-        Day day;
-    };
-    Hash hashOf(std::string_view text) const NEEDS_LOCK(lock_);
+    using Hash = std::uint64_t;  // of a client and an account
+    using Day = std::int64_t;    // since 1970: whoever logs in every minute changes nothing
     Hash hashOf(const IPAddress& client, std::string_view account) const NEEDS_LOCK(lock_);
-    void enter(Hash account, Login login) NEEDS_LOCK(lock_);
-    void makeRoom(Day today) NEEDS_LOCK(lock_);
     void dropOlderThan(Day day) NEEDS_LOCK(lock_);
     platform::Done read() NEEDS_LOCK(fileLock_);
     std::string asText() const NEEDS_LOCK(lock_);
 
     mutable platform::Mutex lock_;
     std::string key_ GUARDED_BY(lock_);
-    std::unordered_map<Hash, std::vector<Login>> accounts_ GUARDED_BY(lock_);  // the longest unused first
-    std::size_t size_ GUARDED_BY(lock_) = 0;                                   // of all logins
-    Day triedToMakeRoom_ GUARDED_BY(lock_) = 0;
+    std::unordered_map<Hash, Day> logins_ GUARDED_BY(lock_);  // with the day of the latest
     bool changed_ GUARDED_BY(lock_) = false;
 
     platform::Mutex fileLock_;  // held while the file is read or written; taken before lock_

@@ -80,6 +80,13 @@ protected:
         if (tried.error() == MessageId::ipTemporarilyBlocked) return "out";
         return tried.error() == MessageId::accountDisabled ? "not allowed" : "wrong";
     }
+    // The same password for one name after another. Answers how many could be tried.
+    int tryNames(const IPAddress& from, int most = 1000) {
+        int tries = 0;
+        while (tries < most && tryOne(from, {"x" + std::to_string(++names), "123456"}) == "wrong") ++tries;
+        return tries;
+    }
+    int names = 0;
     void enter(const IPAddress& from, std::string name) { EXPECT_EQ(tryOne(from, {name, "secret"}), "in") << name; }
     bool isOut(const IPAddress& address) { return guard.isBlocked(address, local); }
     std::string file() { return *platform::makeTemporaryFile(testing::TempDir(), "hammer"); }
@@ -103,8 +110,10 @@ TEST_F(AntiHammeringTest, BlocksTheFifthFailureForHalfAnHour) {
 
     clock.advance(seconds(90));
     EXPECT_EQ(guard.getBlockedList(), (std::vector<AntiHammer::Blocked>{{"10.0.0.1", 28}}));
-    clock.advance(seconds(1711));
+    clock.advance(seconds(1700));
     EXPECT_EQ(guard.getBlockedList(), (std::vector<AntiHammer::Blocked>{{"10.0.0.1", 0}}));
+    clock.advance(seconds(11));
+    EXPECT_TRUE(guard.getBlockedList().empty());
     EXPECT_FALSE(isOut(one));
 
     fail(two, 4);
@@ -114,29 +123,29 @@ TEST_F(AntiHammeringTest, BlocksTheFifthFailureForHalfAnHour) {
 }
 
 TEST_F(AntiHammeringTest, TheSameRefusedLoginCountsOnceADay) {
-    const SaslLogin old{"ann@example.org", "old"};
+    const SaslLogin old{"ann@example.org", "old"}, right{"ann", "secret"};
+    const auto guess = [&](int from, int to) {
+        for (int i = from; i < to; ++i) EXPECT_EQ(tryOne(one, {"ann", std::to_string(i)}), "wrong") << i;
+    };
     for (int i = 0; i < 20; ++i) EXPECT_EQ(tryOne(one, old), "wrong");
-    for (int i = 1; i < 4; ++i) EXPECT_EQ(tryOne(one, {"x", std::to_string(i)}), "wrong");
+    guess(0, 3);
     EXPECT_EQ(tryOne(one, {"Ann@example.org", "old"}), "wrong");
-    EXPECT_FALSE(isOut(one));
-    EXPECT_EQ(tryOne(one, {"x", "4"}), "wrong");
-    EXPECT_TRUE(isOut(one));
+    EXPECT_EQ(tryOne(one, right), "in");
 
     clock.advance(std::chrono::hours(23));
-    for (int i = 5; i < 9; ++i) tryOne(one, {"x", std::to_string(i)});
-    tryOne(one, old);
-    EXPECT_FALSE(isOut(one));
+    guess(3, 7);
+    EXPECT_EQ(tryOne(one, old), "wrong");
+    EXPECT_EQ(tryOne(one, right), "in");
     clock.advance(std::chrono::hours(2));
-    for (int i = 9; i < 13; ++i) tryOne(one, {"x", std::to_string(i)});
-    tryOne(one, old);
-    EXPECT_TRUE(isOut(one));
+    guess(7, 11);
+    EXPECT_EQ(tryOne(one, old), "wrong");
+    EXPECT_EQ(tryOne(one, right), "out");
 }
 
 TEST_F(AntiHammeringTest, AFewWrongAnswersToChallengesCountAsOne) {
     const SaslLogin hidden{"ann", {}};
     for (int hour = 0; hour < 3; ++hour, clock.advance(std::chrono::hours(1)))
         for (unsigned i = 0; i < AntiHammering::mostHiddenRepeats; ++i) tryOne(one, hidden);
-    EXPECT_FALSE(isOut(one));
     for (unsigned i = 0; i < AntiHammering::mostHiddenRepeats + 4; ++i) EXPECT_EQ(tryOne(one, hidden), "wrong") << i;
     EXPECT_EQ(tryOne(one, hidden), "out");
 }
@@ -153,12 +162,15 @@ TEST_F(AntiHammeringTest, WhoIsKnownShutsOutHimselfAlone) {
     EXPECT_FALSE(isOut(one));
     EXPECT_EQ(guard.getBlockedList(), (std::vector<AntiHammer::Blocked>{{"10.0.0.1 (ann@example.org)", 30}}));
 
-    for (int i = 0; i < 5; ++i) EXPECT_EQ(tryOne(one, {"stranger", std::to_string(i)}), "wrong");
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(tryOne(one, {"eve@example.org", std::to_string(i)}), "wrong");
+    EXPECT_EQ(tryOne(one, {"eve@example.org", "secret"}), "out");
+    EXPECT_EQ(tryOne(one, {"dan@example.org", "secret"}), "in") << "unknown there until now";
+    tryNames(one);
     EXPECT_TRUE(isOut(one));
-    EXPECT_EQ(tryOne(one, {"dan@example.org", "secret"}), "out") << "unknown there";
+    EXPECT_EQ(tryOne(one, {"fay@example.org", "secret"}), "out") << "unknown there";
     EXPECT_EQ(tryOne(one, {"bob@example.org", "typo"}), "wrong");
     EXPECT_EQ(tryOne(one, {"bob@example.org", "secret"}), "in");
-    for (const char* name : {"bob@example.org", "dan@example.org"})
+    for (const char* name : {"bob@example.org", "fay@example.org"})
         EXPECT_TRUE(guard.isShutOut({one, local}, name)) << "strangers do not learn who is known";
 
     EXPECT_TRUE(guard.exportBlockedList(file() + "x"));
@@ -170,56 +182,52 @@ TEST_F(AntiHammeringTest, WhoIsKnownShutsOutHimselfAlone) {
     EXPECT_EQ(tryOne(one, {"ann", "secret"}), "in");
 }
 
-TEST_F(AntiHammeringTest, AtANewServerASecondTryThatIsRightLeavesNoTrace) {
-    const std::vector<std::string> people = {"ann", "bob", "cat", "dan", "eve", "fay"};
-    for (const auto& name : people)
-        EXPECT_EQ(tryOne(one, {name + "@example.org", "typo"}), name == "fay" ? "out" : "wrong");
-    EXPECT_TRUE(isOut(one)) << "five were wrong at the same moment";
-    for (const auto& name : people) EXPECT_EQ(tryOne(one, {name + "@example.org", "secret"}), "in") << name;
-    for (int i = 0; i < 4; ++i) tryOne(one, {"x", std::to_string(i)});
-    EXPECT_FALSE(isOut(one));
-    tryOne(one, {"x", "4"});
-    EXPECT_TRUE(isOut(one));
-}
-
+// All are strangers. Each has a program that goes on with the old password, every fourth mistypes, and one has
+// forgotten his and tries whatever comes to his mind.
 TEST_F(AntiHammeringTest, ALargeOfficeGetsIntoANewServer) {
-    const auto name = [](int n) { return "person" + std::to_string(n) + "@example.org"; };
-    const auto mistypes = [](int n) { return n % 4 == 0; };
-    for (int n = 1; n <= 60; ++n)
-        EXPECT_EQ(tryOne(one, {name(n), mistypes(n) ? "typo" : "secret"}) == "out", false) << n;
-    for (int n = 4; n <= 60; n += 4) enter(one, name(n));
-    EXPECT_FALSE(isOut(one));
+    for (const int atOnce : {1, 12})
+        for (int first = 1; first <= 60; first += atOnce) {
+            const auto each = [&](const auto& does) {
+                for (int n = first; n < first + atOnce; ++n) does(n, "person" + std::to_string(n) + "@example.org");
+            };
+            const IPAddress office("10.1.0." + std::to_string(atOnce));
+            each([&](int, const auto& name) { EXPECT_EQ(tryOne(office, {name, "old"}), "wrong") << name; });
+            each([&](int n, const auto& name) {
+                for (int i = 0; i < (n == 1 ? 5 : n % 4 == 0); ++i) tryOne(office, {name, "typo" + std::to_string(i)});
+            });
+            each([&](int n, const auto& name) {
+                EXPECT_EQ(tryOne(office, {name, "secret"}), n == 1 ? "out" : "in") << name << " of " << atOnce;
+            });
+        }
 }
 
-TEST_F(AntiHammeringTest, WhoMakesAccountsAsHeGoesMakesUpForHisOwnDomainAlone) {
-    int guesses = 0;
-    for (; guesses < 40 && tryOne(one, {"ann@example.org", std::to_string(guesses)}) == "wrong"; ++guesses)
-        (void)tryOne(one, {(guesses == 1 ? "example.org" : "new" + std::to_string(guesses)) + "@other.org", "secret"});
-    EXPECT_EQ(guesses, 5);
+TEST_F(AntiHammeringTest, WhoeverTriesManyNamesShutsOutTheStrangers) {
+    EXPECT_EQ(tryNames(one), 25);
+    EXPECT_EQ(tryOne(one, {"ann", "secret"}), "out");
+    clock.advance(seconds(1801));
+    EXPECT_EQ(tryOne(one, {"ann", "secret"}), "in");
+    for (const int eachMinute : {1, 5, 1000}) {
+        int aDay = 0;
+        for (int minute = 0; minute < 24 * 60; ++minute, clock.advance(seconds(60))) aDay += tryNames(two, eachMinute);
+        EXPECT_LE(aDay, 48 * 25) << eachMinute;
+    }
 
-    const std::string path = file();
-    (void)guard.load(path);
-    for (const char* name : {"bob@example.org", "cat@example.org"}) EXPECT_EQ(tryOne(two, {name, "typo"}), "wrong");
-    for (int i = 0; i < 3; ++i) fail(two);
-    EXPECT_TRUE(isOut(two));
-    EXPECT_TRUE(guard.saveIfChanged());
-    AntiHammering next(dns);
-    next.setAccounts(accounts);
-    (void)next.load(path);
-    EXPECT_TRUE(next.tryLogin({two, local}, {"bob@example.org", "secret"},
-                              [] { return Result<std::string>("bob@example.org"); }));
-    EXPECT_FALSE(next.isBlocked(two, local)) << "he makes up for his colleagues, also after a restart";
-    (void)platform::removeFile(path);
+    // Accounts that he makes as he goes make up for those of his own domain alone.
+    clock.advance(std::chrono::hours(1));
+    int guesses = 0;
+    const auto guess = [&] { return tryOne(two, {"x" + std::to_string(guesses) + "@example.org", "123456"}); };
+    for (; guesses < 100 && guess() == "wrong"; ++guesses)
+        (void)tryOne(two, {(guesses == 1 ? "example.org" : "new" + std::to_string(guesses)) + "@other.org", "secret"});
+    EXPECT_EQ(guesses, 25);
 }
 
 TEST_F(AntiHammeringTest, AFormerNameCountsForItself) {
     enter(one, "ann");
     accounts.renamed = true;  // "ann@example.org" and "ann" are nobody now
     for (int i = 0; i < 5; ++i) EXPECT_EQ(tryOne(one, {"ann@example.org", std::to_string(i)}), "wrong");
-    EXPECT_FALSE(isOut(one));
     accounts.heir = "bob@example.org";
     for (int i = 0; i < 5; ++i) EXPECT_EQ(tryOne(one, {"ann", "at bob " + std::to_string(i)}), "wrong");
-    EXPECT_TRUE(isOut(one)) << "the name is somebody else's now, whom nobody knows there";
+    EXPECT_EQ(tryOne(one, {"ann", "secret"}), "out") << "the name is somebody else's now";
     for (const char* name : {"bob", "cat", "dan", "eve", "fay", "gus"})  // they are disabled, and their passwords right
         EXPECT_EQ(tryOne(two, {name + std::string("@example.org"), "disabled"}), "not allowed");
     EXPECT_FALSE(isOut(two));

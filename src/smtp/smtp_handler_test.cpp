@@ -317,9 +317,10 @@ TEST_F(SMTPHandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
         answers.push_back(std::async(std::launch::async, logIn, login));
     for (auto& answer : answers) EXPECT_THAT(answer.get(), HasSubstr("< 535 Authentication failed."));
 
-    const IPAddress local("127.0.0.1");
-    EXPECT_FALSE(systems.antiHammering.isBlocked(local, local));
-    EXPECT_TRUE(systems.antiHammering.recordFailure(local));  // the fourth
+    EXPECT_TRUE(systems.antiHammering.getBlockedList().empty());
+    systems.antiHammering.countWrong({.remote = IPAddress("127.0.0.1"), .local = {}}, {"ann", "another"});
+    ASSERT_EQ(systems.antiHammering.getBlockedList().size(), 1u) << "it was her fourth";
+    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "127.0.0.1 (ann@)");
 }
 
 TEST_F(SMTPHandlerTest, TheFixedLoginCountsExactlyAndNotWithoutAPassword) {

@@ -114,8 +114,7 @@ class Colleagues(unittest.TestCase):
                 self.assertEqual(list(pool.map(lambda name: log_in(name, people[name]), people)), [True] * 20)
                 # From then on each counts for himself: also one who has forgotten his password.
                 self.assertEqual(list(pool.map(come, people)), [False] + [True] * 19)
-                for stranger in range(5):
-                    log_in(f"nobody{stranger}", "guess")
+                list(pool.map(lambda stranger: log_in(f"nobody{stranger}", "guess"), range(25)))
                 self.assertEqual(list(pool.map(lambda name: log_in(name, people[name]), people)), [False] + [True] * 19)
             lines = server.log("imap4").splitlines()
             self.assertLess(max(map(len, lines)), 321)
@@ -170,7 +169,7 @@ class Colleagues(unittest.TestCase):
             sender.sendmail("bob@example.org", "bob@example.org", "Subject: One\r\n\r\nHello\r\n")
             page.wait_for("One")
 
-            # Somebody there guesses: who has never logged in there cannot for a while. All others can, and mail arrives.
+            # Somebody there guesses at ann, who cannot log in there for a while. All others can, and mail arrives.
             with concurrent.futures.ThreadPoolExecutor(5) as pool:
                 list(pool.map(lambda n: refused(lambda: imap("ann", f"guess{n}")), range(5)))
             with self.assertRaises((imaplib.IMAP4.error, OSError)):

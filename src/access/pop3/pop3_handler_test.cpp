@@ -107,7 +107,7 @@ TEST_F(POP3HandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
     user("none", "example.com", "");
     load();
     service.applyLogSettings(0, 5000, LogFile::Level::debug, 0);
-    systems.antiHammering.applySettings({.maxFailedAttempts = 7});
+    systems.antiHammering.applySettings({.maxFailedAttempts = 4});
     const std::string digest(32, '0'),
         incorrect = "< -ERR Incorrect username and password, please restart from USER.\n",
         failed = "< -ERR Authentication failed.\n";
@@ -130,9 +130,10 @@ TEST_F(POP3HandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
         const std::string said = answers[i].get();
         EXPECT_THAT(scripts[i], ::testing::EndsWith(said.substr(said.rfind("> "))));
     }
-    const IPAddress local("127.0.0.1");
-    EXPECT_FALSE(systems.antiHammering.isBlocked(local, local));
-    EXPECT_TRUE(systems.antiHammering.recordFailure(local));  // the seventh
+    EXPECT_TRUE(systems.antiHammering.getBlockedList().empty());
+    systems.antiHammering.countWrong({.remote = IPAddress("127.0.0.1"), .local = {}}, {"ann", "another"});
+    ASSERT_EQ(systems.antiHammering.getBlockedList().size(), 1u) << "it was her fourth";
+    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "127.0.0.1 (ann@)");
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Login], Details=[ann], Error=[Incorrect password.]"));
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Login], Details=[nobody], Error=[User does not exist.]"));
     for (const auto& secret : {std::string("wr ong"), digest, base64Encode(std::string("\0ann\0wrong", 10))})
@@ -151,7 +152,7 @@ TEST_F(POP3HandlerTest, WhatTheServerCollectsFromItselfCountsForWhomItIs) {
     EXPECT_THAT(collect("evil.test", "secret"), HasSubstr("-ERR Incorrect"));
     EXPECT_THAT(collect("example.com", "secret"), HasSubstr("+OK Welcome ann"));
     EXPECT_THAT(connect().follow("> USER bob\n<\n> PASS secret\n<"), HasSubstr("+OK Welcome bob"));
-    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "retrievals of evil.test");
+    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "retrievals of evil.test for ann@");
     for (const char* name : {"eve", "fay", "gus", "hal", "ian"}) {
         std::string challenge;
         Dialogue client = connect(&challenge);
