@@ -227,7 +227,7 @@ TEST_F(ProviderLogins, NamesakesMakeUpForNoGuesses) {
     int guesses = 0;
     for (; guesses < 100 && logIn("10.9.0.1", name(guesses), "guess") == "wrong"; ++guesses)
         logIn("10.9.0.1", name(guesses), "his own");
-    EXPECT_EQ(guesses, 25);
+    EXPECT_EQ(guesses, 20);
 }
 
 // Whoever administers a domain gives his own anna one password after another: where the name alone does not open her,

@@ -47,9 +47,14 @@ AntiHammer::Culprit AntiHammering::at(const LoginPlace& place, const std::string
 }
 
 bool AntiHammering::isOut(const LoginPlace& place, const std::string& account) {
-    const Culprit he = at(place, account);
+    const Culprit he = at(place, account), strangers = at(place, {});
     if (isKnown(he)) return isBlocked(he, place.local);
-    return isBlocked(at(place, nameIn(account)), place.local) || isBlocked(at(place, {}), place.local);
+    if (isBlocked(at(place, nameIn(account)), place.local)) return true;
+    if (!isBlocked(strangers, place.local)) return false;
+    std::scoped_lock hold(lock_);
+    const auto wrong = strangers_.find(strangers);
+    return wrong == strangers_.end() || wrong->second.size() >= (mostStrangers + 1) * limits_->maxFailedAttempts ||
+           std::ranges::count(wrong->second, nameIn(account), nameIn) == 0;
 }
 
 bool AntiHammering::mayOpen(const LoginPlace& place, std::string_view account) {
@@ -69,11 +74,7 @@ Status AntiHammering::tryLogin(const LoginPlace& place, const SaslLogin& login,
     if (opened) {
         const std::string account = cleanName(*opened);
         const Culprit he = at(place, account);
-        if (!isKnown(he)) {
-            std::scoped_lock hold(lock_);
-            if (const auto there = strangers_.find(at(place, {})); there != strangers_.end())
-                std::erase(there->second, domainIn(account));
-        }
+        if (!isKnown(he)) makeUpFor(domainIn(account), at(place, {}));
         known_.add(he.address, he.name);
     } else if (opened.error() == MessageId::incorrectPassword || opened.error() == MessageId::userDoesNotExist) {
         countWrong(place, login);
@@ -111,23 +112,30 @@ void AntiHammering::countWrong(const LoginPlace& place, const SaslLogin& login) 
     if (wasRefusedBefore(place, login)) return;
     if (stranger) {
         countFailure(at(place, nameIn(*stranger)));
-        countStranger(at(place, {}), who.size() == 1 ? domainIn(*stranger) : "");
+        countStranger(at(place, {}), who.size() == 1 ? *stranger : nameIn(*stranger));
     }
     // It was a try at each of those who are known there, and counts for them in turn.
     const auto countOf = [this](const Culprit& one) NEEDS_LOCK(lock_) { return find(one).count; };
     if (!known.empty()) countFailure(*std::ranges::min_element(known, {}, countOf));
 }
 
-void AntiHammering::countStranger(const Culprit& strangers, std::string domain) {
+void AntiHammering::countStranger(const Culprit& strangers, std::string who) {
     if (now() - strangersSince_ > limits_->blockSeconds * std::int64_t(1000) || strangers_.size() >= mostEntries) {
         strangers_.clear();
         strangersSince_ = now();
     }
     Names& wrong = strangers_[strangers];
-    wrong.push_back(std::move(domain));
-    if (wrong.size() < mostStrangers * limits_->maxFailedAttempts) return;
-    entries_[strangers] = {now(), 0, true};
-    strangers_.erase(strangers);
+    wrong.push_back(std::move(who));
+    if (wrong.size() >= mostStrangers * limits_->maxFailedAttempts)
+        entries_[strangers] = {.time = strangersSince_, .isBlocked = true};
+}
+
+void AntiHammering::makeUpFor(const std::string& domain, const Culprit& strangers) {
+    std::scoped_lock hold(lock_);
+    const auto wrong = strangers_.find(strangers);
+    if (wrong == strangers_.end()) return;
+    std::erase_if(wrong->second, [&](const std::string& one) { return domainIn(one) == domain; });
+    if (wrong->second.size() < mostStrangers * limits_->maxFailedAttempts) entries_.erase(strangers);
 }
 
 bool AntiHammering::exportBlockedList(std::string_view file) const {

@@ -27,9 +27,11 @@ struct LoginPlace {
 // Whoever was wrong five times at an address is shut out there for half an hour: he alone.
 //
 // Who has not logged in there within a month is a stranger. Strangers of one name count as one, since they may type no
-// more than that. When all together were wrong five times as often within half an hour, no stranger gets in: somebody
-// tries one name after another. An office on its first day is known by those who get in: that makes up for what was
-// wrong at their domain's addresses.
+// more than that. When all together were wrong 20 times within half an hour, somebody tries one name after another:
+// then no further stranger gets in, and those who were wrong have five more tries together.
+//
+// An office on its first day is full of strangers. Whoever gets in makes up for what was wrong at addresses of his
+// domain.
 //
 // Who guesses tries another password each time. A mail program that nobody has told the new one repeats its own, for
 // days: so the same login counts once a day. Where a challenge hides the password, a few for an account count as one.
@@ -37,7 +39,7 @@ class AntiHammering : public AntiHammer {
 public:
     static constexpr std::size_t mostRefusedLogins = 262144;
     static constexpr unsigned mostHiddenRepeats = 20;  // while a failure is remembered
-    static constexpr unsigned mostStrangers = 5;       // who may all be wrong as often as one may
+    static constexpr unsigned mostStrangers = 4;       // who may all be wrong as often as one may
 
     explicit AntiHammering(DNSResolver& dns) : AntiHammer(dns, {}) {}
     void setAccounts(const LoginPasswords& accounts) { accounts_ = &accounts; }  // before any login
@@ -65,14 +67,15 @@ private:
     static Culprit at(const LoginPlace& place, const std::string& who);
     bool isKnown(const Culprit& who) const { return known_.has(who.address, who.name); }
     bool isOut(const LoginPlace& place, const std::string& account);
-    void countStranger(const Culprit& strangers, std::string domain) NEEDS_LOCK(lock_);
+    void countStranger(const Culprit& strangers, std::string who) NEEDS_LOCK(lock_);
+    void makeUpFor(const std::string& domain, const Culprit& strangers);
     bool wasRefusedBefore(const LoginPlace& place, const SaslLogin& login) NEEDS_LOCK(lock_);
 
     const LoginPasswords* accounts_ = nullptr;
     KnownLogins known_;
 
-    // In whose domain strangers had a password wrong at each address, from one half hour to the next. It is "" where
-    // they typed a name that several have: whoever makes accounts as he goes could make up for any name.
+    // Whose passwords strangers had wrong at each address, from one half hour to the next. It is "NAME@" where several
+    // have that name, and no domain makes up for it: whoever makes accounts as he goes could do so for any name.
     std::unordered_map<Culprit, Names, Culprit::Hash> strangers_ GUARDED_BY(lock_);
     std::int64_t strangersSince_ GUARDED_BY(lock_) = now();
 

@@ -185,25 +185,27 @@ TEST_F(AntiHammeringTest, WhoIsKnownShutsOutHimselfAlone) {
 // All are strangers. Each has a program that goes on with the old password, every fourth mistypes, and one has
 // forgotten his and tries whatever comes to his mind.
 TEST_F(AntiHammeringTest, ALargeOfficeGetsIntoANewServer) {
-    for (const int atOnce : {1, 12})
-        for (int first = 1; first <= 60; first += atOnce) {
-            const auto each = [&](const auto& does) {
-                for (int n = first; n < first + atOnce; ++n) does(n, "person" + std::to_string(n) + "@example.org");
-            };
+    const auto name = [](int n) { return "person" + std::to_string(n) + "@example.org"; };
+    for (const int atOnce : {1, 10})
+        for (int first = 0; first < 60; first += atOnce) {
             const IPAddress office("10.1.0." + std::to_string(atOnce));
-            each([&](int, const auto& name) { EXPECT_EQ(tryOne(office, {name, "old"}), "wrong") << name; });
-            each([&](int n, const auto& name) {
-                for (int i = 0; i < (n == 1 ? 5 : n % 4 == 0); ++i) tryOne(office, {name, "typo" + std::to_string(i)});
-            });
-            each([&](int n, const auto& name) {
-                EXPECT_EQ(tryOne(office, {name, "secret"}), n == 1 ? "out" : "in") << name << " of " << atOnce;
-            });
+            for (int n = first; n < first + atOnce; ++n) EXPECT_EQ(tryOne(office, {name(n), "old"}), "wrong") << n;
+            for (int n = first; n < first + atOnce; ++n)
+                for (int i = 0; i < (n == 0 ? 5 : n % 4 == 0); ++i)
+                    tryOne(office, {name(n), "typo" + std::to_string(i)});
+            for (int n = first; n < first + atOnce; ++n)
+                EXPECT_EQ(tryOne(office, {name(n), "secret"}), n == 0 ? "out" : "in") << n << " of " << atOnce;
         }
+    for (int n = 0; n < 60; ++n) EXPECT_EQ(tryOne(two, {name(n), "old"}), n < 20 ? "wrong" : "out");
+    for (int n = 0; n < 60; ++n) EXPECT_EQ(tryOne(two, {name(n), "secret"}), "in") << "all programs came first";
 }
 
 TEST_F(AntiHammeringTest, WhoeverTriesManyNamesShutsOutTheStrangers) {
-    EXPECT_EQ(tryNames(one), 25);
+    EXPECT_EQ(tryNames(one), 20);
     EXPECT_EQ(tryOne(one, {"ann", "secret"}), "out");
+    int more = 0;
+    for (int n = 1; n <= 20; ++n) more += tryOne(one, {"x" + std::to_string(n), "12345"}) == "wrong";
+    EXPECT_EQ(more, 5);
     clock.advance(seconds(1801));
     EXPECT_EQ(tryOne(one, {"ann", "secret"}), "in");
     for (const int eachMinute : {1, 5, 1000}) {
@@ -218,7 +220,7 @@ TEST_F(AntiHammeringTest, WhoeverTriesManyNamesShutsOutTheStrangers) {
     const auto guess = [&] { return tryOne(two, {"x" + std::to_string(guesses) + "@example.org", "123456"}); };
     for (; guesses < 100 && guess() == "wrong"; ++guesses)
         (void)tryOne(two, {(guesses == 1 ? "example.org" : "new" + std::to_string(guesses)) + "@other.org", "secret"});
-    EXPECT_EQ(guesses, 25);
+    EXPECT_EQ(guesses, 20);
 }
 
 TEST_F(AntiHammeringTest, AFormerNameCountsForItself) {

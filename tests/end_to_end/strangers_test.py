@@ -114,7 +114,7 @@ class Colleagues(unittest.TestCase):
                 self.assertEqual(list(pool.map(lambda name: log_in(name, people[name]), people)), [True] * 20)
                 # From then on each counts for himself: also one who has forgotten his password.
                 self.assertEqual(list(pool.map(come, people)), [False] + [True] * 19)
-                list(pool.map(lambda stranger: log_in(f"nobody{stranger}", "guess"), range(25)))
+                list(pool.map(lambda stranger: log_in(f"nobody{stranger}", "guess"), range(20)))
                 self.assertEqual(list(pool.map(lambda name: log_in(name, people[name]), people)), [False] + [True] * 19)
             lines = server.log("imap4").splitlines()
             self.assertLess(max(map(len, lines)), 321)

@@ -189,7 +189,7 @@ class VisitorsTest(unittest.TestCase):
             for _ in range(9):  # nobody guesses a session
                 Browser(server, "stale").envelope("folders")
             ask = functools.partial(visitor.error, "resetpassword")
-            self.assertEqual(at_once(*[lambda n=n: ask(emailAddress=f"x{n}@example.org") for n in range(25)]), ["errorEmailAddress"] * 25)
+            self.assertEqual(at_once(*[lambda n=n: ask(emailAddress=f"x{n}@example.org") for n in range(20)]), ["errorEmailAddress"] * 20)
             self.assertEqual([visitor.error("login", username="bob@example.org", password="secret"), visitor.error("register", **FORM),
                               visitor.error("resetpassword")], ["errorAntiHammering", "errorRegister", "errorAntiHammering"])
             self.assertTrue(ann.get("folders")["folders"], "whoever is in stays in")
