@@ -64,7 +64,7 @@ platform::Done KnownLogins::load(std::string_view path) {
     return read();
 }
 
-// A line for each login with its day. Older files have those into an account together, as "HASH:DAY HASH:DAY".
+// A line for each login and its day: "-=HASH:DAY". Older files have those into an account in one line.
 platform::Done KnownLogins::read() {
     SettingsFileIni file;
     const platform::Done loaded = file.load(path_);
@@ -77,8 +77,8 @@ platform::Done KnownLogins::read() {
     for (std::size_t i = 0; i < file.getValueCount(); ++i)
         for (const std::string& text : splitString(file.getValueAt(i), ' ')) {
             const std::size_t colon = text.find(':');
-            const auto hash = toNumber(colon == text.npos ? file.getKeyAt(i) : text.substr(0, colon), 16);
-            const auto day = toNumber(text.substr(colon + 1), 10);
+            if (colon == text.npos) continue;
+            const auto hash = toNumber(text.substr(0, colon), 16), day = toNumber(text.substr(colon + 1), 10);
             if (hash && day) logins_[*hash] = std::min(Day(*day), today());
         }
     return {};
@@ -89,7 +89,7 @@ std::string KnownLogins::asText() const {
     top.setUInt("version", 1);
     top.setValue("key", key_);
     std::string text = top.text();
-    for (const auto& [login, day] : logins_) text += toText(login, 16) + "=" + toText(day, 10) + "\r\n";
+    for (const auto& [login, day] : logins_) text += "-=" + toText(login, 16) + ":" + toText(day, 10) + "\r\n";
     return text;
 }
 
