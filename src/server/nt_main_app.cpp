@@ -2,9 +2,11 @@
 
 #include <cstdlib>
 
+#include "core/crypto/certificate_files.h"
 #include "core/text/strings.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/joint_replacement.h"
 #include "platform/system.h"
 #include "server/service_control.h"
 #include "service/service_listening.h"
@@ -151,6 +153,8 @@ void NTMainApp::initialise() {
         (void)system_->save(unsaved);  // whoever edits the files finds every key in them
     if (const platform::Done made = createDataFolders(); !made)
         log_.write(withCause("#ERROR - Unable to create the data folders", made.cause()));
+    // So that each key has its certificate. Later it would take the files from whoever is just writing some.
+    (void)platform::JointReplacement::finish(certificateFolder);
     const auto settings = system_->server().getSettings<MailServerSettings>();
     const bool starts = isService_ ? settings->startupNonServiceGUI : settings->startupAutoInit;
     if (starts) (void)system_->initServer(unopened);  // first: a message waits until somebody reads it

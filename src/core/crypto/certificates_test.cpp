@@ -5,10 +5,15 @@
 #include <openssl/rsa.h>
 #include <openssl/x509v3.h>
 
+#include <filesystem>
+#include <thread>
+
 #include "core/crypto/certificate_files.h"
 #include "core/crypto/openssl.h"
 #include "core/crypto/signatures.h"
+#include "core/jobs/program_start.h"
 #include "platform/files.h"
+#include "testing/test_folder.h"
 
 namespace ovx {
 namespace {
@@ -52,6 +57,21 @@ protected:
 
     std::string folder_;
 };
+
+TEST_F(Certificates, AreMadeWhileTheServerRemakesItsFolders) {
+    const TestFolder program;
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(platform::nativePath(program.path()));
+    ASSERT_TRUE(createDataFolders());
+    folder_ = certificateFolder;
+    {
+        const std::jthread server([](const std::stop_token& stop) {
+            while (!stop.stop_requested()) (void)createDataFolders();
+        });
+        for (int i = 0; i < 20; ++i) EXPECT_EQ(create("mail", "mail.example.com", 365, 1024), "");
+    }
+    std::filesystem::current_path(before);
+}
 
 TEST_F(Certificates, AreAcceptedByClientsThatTrustThem) {
     ASSERT_EQ(create("mail", "mail.example.com"), "");

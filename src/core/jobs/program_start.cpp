@@ -2,11 +2,9 @@
 
 #include <iostream>
 
-#include "core/crypto/certificate_files.h"
 #include "core/files/folders.h"
 #include "core/text/strings.h"
 #include "platform/files.h"
-#include "platform/joint_replacement.h"
 #include "platform/system.h"
 namespace ovx {
 
@@ -32,7 +30,6 @@ platform::Done createDataFolders() {
     for (const auto* folder :
          {"config", "backup", "config\\certs", "config\\dkim", "scan", "temp", "config\\spam", "config\\pop3retr"})
         if (const platform::Done made = createFolderPath(folder); !made) return made;
-    (void)platform::JointReplacement::finish(certificateFolder);  // so that each key has its certificate
     return {};
 }
 
