@@ -50,7 +50,7 @@ std::string fillServiceUnit(std::string_view unit, const ServiceRegistration& se
     std::string filled = "# " + service.description + '\n' + std::string(unit);
     setUnitValue(filled, "Description", escapeForUnit(service.displayName));
     for (const std::string_view before : {"ExecStartPre", "ExecReload"})  // of that, the first of its two
-        setUnitValue(filled, before, "+chown -R --from=root orvexmail: " + escapeForUnit(folder, inCommands));
+        setUnitValue(filled, before, "-+chown -R --from=root orvexmail: " + escapeForUnit(folder, inCommands));
     setUnitValue(filled, "ExecStart", escapeForUnit(command, inCommands));
     setUnitValue(filled, "ReadWritePaths", escapeForUnit(folder));
     return filled;

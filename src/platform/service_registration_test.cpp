@@ -13,8 +13,8 @@ TEST(ServiceRegistration, FillsTheUnitWithTheServicesOwnValues) {
     ServiceRegistration service{"NAME", "Mail 100%", "Serves mail.", "\\opt\\my $ mail\\ovxloader", "-service"};
     EXPECT_EQ(fillServiceUnit(unit, service),
               "# Serves mail.\n[Unit]\nDescription=Mail 100%%\n[Service]\n"
-              "ExecStartPre=+chown -R --from=root orvexmail: \"/opt/my $$ mail\"\n"
-              "ExecReload=+chown -R --from=root orvexmail: \"/opt/my $$ mail\"\nUser=mail\n"
+              "ExecStartPre=-+chown -R --from=root orvexmail: \"/opt/my $$ mail\"\n"
+              "ExecReload=-+chown -R --from=root orvexmail: \"/opt/my $$ mail\"\nUser=mail\n"
               "ExecStart=\"/opt/my $$ mail/ovxloader\" -service\nExecReload=kill\nReadWritePaths=\"/opt/my $ mail\"\n");
     service = {"NAME", "Mail", "Serves mail.", "\"/opt/mail/ovxloader\"", ""};
     EXPECT_TRUE(fillServiceUnit(unit, service)
