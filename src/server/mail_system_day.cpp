@@ -72,6 +72,8 @@ void MailSystem::makeMissingFolders() {
 void MailSystem::reload(Errors& errors) {
     Errors found;
     server_.load(found);
+    // What somebody has removed must not be missing after a crash.
+    if (server_.isLoaded()) (void)server_.save(found, MailServer::Save::onlyMissing);
     report("Auto Load", found, errors);
     initAgain(errors);
 }

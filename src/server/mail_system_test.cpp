@@ -80,6 +80,7 @@ TEST_F(MailSystemTest, ReadsWhatChangedAndSavesNowAndThen) {
     ASSERT_TRUE(logGets("Success: Action=[Auto Re-Init]"));
     EXPECT_THAT(log(), HasSubstr("Success: Action=[Auto Load]"));
     EXPECT_EQ(system.server().getSettings<MailServerSettings>()->primaryDomain, "edited.example");
+    EXPECT_TRUE(platform::fileExists(folder / "gui.ini"));  // it was missing
     EXPECT_THAT(log(), Not(HasSubstr("Auto Save")));
     clock.advance(minutes(90));
     ASSERT_TRUE(logGets("Success: Action=[Auto Save]"));

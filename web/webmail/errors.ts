@@ -84,7 +84,7 @@ export const errors: ErrorTable = {
     errorUnsentAttachments: "Another mail of yours is taking many files just now. Try again in a moment.",
     errorAttachmentsLost: "Another mail of yours needed the room of these files. Remove them here and attach them again.",
     errorAttachmentChanged: "The file was changed, moved or deleted since you chose it. Choose it again.",
-    errorAttachmentGone: "This can no longer be read: {names}. Remove it here, or attach it again.",
+    errorAttachmentGone: "Files that can no longer be read: {names}. Remove them here, or attach them again.",
     errorPictureGone: "A picture is no longer there and was taken out of the text. Look at it once more before you go on.",
     errorAttachmentUploadTooLarge: "With this file the message would be too large.",
 
