@@ -406,9 +406,14 @@ journey("a picture that cannot go with the text is missed before it is sent", us
     await elsewhere.close();
 
     await server.restart();
-    await page.locator("button", { hasText: "Send" }).dispatchEvent("click");
     await field(dialog(page), "Password").fill("secret");
     await button(dialog(page), "Log in").click();
+    await page.locator("dialog").waitFor({ state: "detached" });
+    const asked = page.waitForResponse(/ComposeAttachment/);
+    await editor(page).press("End");
+    await editor(page).pressSequentially("And?");
+    await asked;
+    await button(page, "Send").click();
     await page.getByRole("alert").getByText("was taken out of the text").waitFor();
     await expectPictures(editor(page), 0);
     assert.equal(await server.count("bob"), 0);

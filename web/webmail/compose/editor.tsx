@@ -80,7 +80,10 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
             into.focus().insertImage(await store(file), { alt: file.name, style: "max-width: 100%" });
     }
 
-    /** Pictures out of mail, and those that stand in the text, get an address that lasts. What cannot be fetched just now is left to the server. */
+    /**
+     * Pictures out of mail, and those that stand in the text, get an address that lasts. What cannot be fetched is left
+     * to the server, which says so before a message goes without it.
+     */
     const tried = useRef(new Set<string>());
     function storePasted(text: HTMLElement) {
         for (const { src } of text.querySelectorAll("img")) {
@@ -90,6 +93,7 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
             tried.current.add(src);
             attempt(async () => {
                 const file = await fetchPicture(src);
+                if (!file && storePicture) return;
                 const address = file && (await store(file));
                 for (const picture of text.querySelectorAll("img")) {
                     if (picture.src !== src) continue;
