@@ -39,8 +39,7 @@ constexpr std::chrono::milliseconds settlingTime = std::chrono::seconds(10);
 // One connection's entry in the register, for as long as it lives.
 class ConnectionMonitor {
 public:
-    // The strangers of one place have `most` connections together: a further one ends the oldest that have had their
-    // time.
+    // The strangers of one place have `most` connections together: a further one ends others that have had their time.
     ConnectionMonitor(ConnectionMonitoring& all, const IPAddress& remote, platform::WakeUp& attention,
                       SharedPlaces::Guest& connection, std::uint64_t most);
     ~ConnectionMonitor();

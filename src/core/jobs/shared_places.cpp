@@ -1,7 +1,6 @@
 #include "core/jobs/shared_places.h"
 
 #include <algorithm>
-#include <tuple>
 #include <utility>
 
 #include "core/text/strings.h"
@@ -61,13 +60,13 @@ SharedPlaces::Guest* SharedPlaces::findLeaving(const Guest* newcomer, std::uint6
                                                Time duration) const {
     const Time now = platform::steadyNow();
     Guest* first = nullptr;
-    std::tuple<std::uint64_t, Time, Time> most;
+    std::pair<std::uint64_t, Time> most;
     for (const auto& [guest, place] : places_) {
-        const Time since = guest->idleSince(), idles = std::max(now - since, Time(-1)), age = now - place.since;
+        const Time since = guest->idleSince(), age = now - place.since;
         if (guest == newcomer || since == cannotGo || (among && place.own != among) || age < duration) continue;
-        const bool isUnused = idles >= (among ? Time(0) : aMoment);
-        if (!isUnused && place.together() / byFar < size) continue;
-        const std::tuple rank(weigh(place, idles >= Time(0)), idles, age);
+        const bool isIdle = now - since >= (among ? Time(0) : aMoment);
+        if (!isIdle && place.together() / byFar < size) continue;
+        const std::pair rank(weigh(place, isIdle), isIdle ? now - since : -age);
         if (first && rank <= most) continue;
         first = guest;
         most = rank;

@@ -51,6 +51,10 @@ const Case cases[] = {
     {"mail from outside", {{"idle@", 1000, 1, 1min, "c", 50}}, {"one server", 1, 50, busy}, "idle@"},
     {"a provider", {{"others@", 490, 1, 1min, "c", 49}, {"one@", 510, 1, 1min, "d"}}, {"new@", 20, 1, busy}, "one@"},
     {"everybody has one upload", {{"all@", 100, 1, busy}}, {"one more@", 1, 1, busy}, "refused"},
+    {"of a customer, too",
+     {{"early@", 99, 1, busy, "c"}, {"last@", 1, 1, busy, "c"}},
+     {"more@", 50, 1, busy, "c"},
+     "last@, more@"},
 
     // An office stays as it is, whoever has all the rest.
     {"one account waits", {office, {"greedy@", 1, 700, 1min, "g"}}, outside, "greedy@"},
@@ -72,9 +76,11 @@ const Case cases[] = {
 
 std::string whoGives(const Case& one) {
     SharedPlaces places;
+    platform::ClockShift clock(0ms);
     std::list<std::pair<std::string, Guest>> guests;
     std::set<std::string> giving;
     const auto enter = [&](const People& people) {
+        clock.advance(5ms);
         for (int i = 0; i < people.count * people.each; ++i) {
             const int person = i % people.count;
             SharedPlaces::Holder holder{people.name + std::to_string(person)};
@@ -124,7 +130,7 @@ TEST_F(SharedPlacesTest, WhoHasJustComeHasAMoment) {
 TEST_F(SharedPlacesTest, WhoIsBeyondALowerLimitGivesWayAtOnce) {
     places.setLimits({.all = 8});
     const Guest &lone = enter("lone", 1h), &working = enter("greedy", busy);
-    for (int i = 0; i < 5; ++i) enter("greedy", 5ms);
+    for (int i = 0; i < 5; ++i) enter("greedy", 5s);
     places.setLimits({.all = 2});
     EXPECT_FALSE(lone.hasLeft || working.hasLeft);
     EXPECT_EQ(places.held(), 2u);
