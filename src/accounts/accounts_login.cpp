@@ -126,7 +126,7 @@ std::vector<std::string> Accounts::getLoginPasswords(std::string_view login) con
 }
 
 std::string Accounts::customerOf(std::string_view account) const {
-    return state_->get()->customerOf(account.substr(account.rfind('@') + 1));
+    return state_->registry.customerOf(std::string(account.substr(account.rfind('@') + 1)));
 }
 
 Result<Accounts::SmtpLogin> Accounts::checkSmtpAuth(std::string_view login, std::string_view password, bool secure,

@@ -188,34 +188,29 @@ std::string Registry::customerOf(std::string_view domain) const {
             return one->enabled && one->isStandard() && !one.users.empty() && !his.contains(one->name.str());
         });
     };
-    std::vector<DomainNames> hands, ofProviders;
-    DomainNames ofCustomers, providers;
+    std::vector<DomainNames> customers;
+    DomainNames ofCustomers, ofProvider;
+    bool hasProvider = false;
     for (const RegistryDomain& one : domains) {
-        if (!one->useDomainAdmins || !one->useMultiDomainAdmin) continue;
+        if (!one->useDomainAdmins) continue;
         const std::vector<std::string>& linked = one->multiDomainAdmin.items();
-        DomainNames hand(linked.begin(), linked.end());
-        hand.insert(one->name.str());
-        const bool isCustomers = hasOthers(hand);
-        if (isCustomers)
-            ofCustomers.insert(hand.begin(), hand.end());
-        else
-            providers.insert(one->name.str());
-        (isCustomers ? hands : ofProviders).push_back(std::move(hand));
+        DomainNames his{one->name.str()};
+        if (one->useMultiDomainAdmin) his.insert(linked.begin(), linked.end());
+        const bool isCustomer = hasOthers(his);
+        hasProvider |= !isCustomer;
+        if (!isCustomer) continue;
+        ofCustomers.insert(his.begin(), his.end());
+        customers.push_back(std::move(his));
     }
-    for (DomainNames& hand : ofProviders) {
-        std::erase_if(hand, [&](const std::string& name) {
-            const RegistryDomain* one = findDomain(name);
-            const bool hasOwnAdministrators = one && (*one)->useDomainAdmins && !providers.contains(name);
-            return hasOwnAdministrators || ofCustomers.contains(name);
-        });
-        hands.push_back(std::move(hand));
-    }
+    for (const RegistryDomain& one : domains)
+        if (hasProvider && !ofCustomers.contains(one->name.str())) ofProvider.insert(one->name.str());
+    customers.push_back(std::move(ofProvider));
     DomainNames own{std::string(domain)};
     for (std::size_t before = 0; before != own.size();) {
         before = own.size();
-        for (const DomainNames& hand : hands)
-            if (std::ranges::any_of(hand, [&](const std::string& name) { return own.contains(name); }))
-                own.insert(hand.begin(), hand.end());
+        for (const DomainNames& his : customers)
+            if (std::ranges::any_of(his, [&](const std::string& name) { return own.contains(name); }))
+                own.insert(his.begin(), his.end());
     }
     return hasOthers(own) ? toLowerCase(*own.begin()) : std::string();
 }
