@@ -17,7 +17,7 @@ class POP3Download;
 // The remote mailboxes that wait to be fetched, and the downloads of those that are being fetched. Nobody has a remote
 // account in it twice. Where several have the same one it is fetched for one after the other, and none of them learns
 // of that: it would tell him that he has guessed its password. A user has a quarter of the connections at most, and a
-// customer three. When it is full, whoever has by far the most gives up what waits longest. Any thread may call it.
+// customer three. When it is full, whoever has by far the most gives up what came last. Any thread may call it.
 class RetrievalQueue {
 public:
     using Download = PoolJob<POP3Download>;
