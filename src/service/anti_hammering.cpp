@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
+#include <set>
 
 #include "core/crypto/digests.h"
 #include "core/crypto/random_text.h"
@@ -140,8 +141,12 @@ void AntiHammering::makeUpFor(const std::string& domain, const Culprit& stranger
 
 bool AntiHammering::exportBlockedList(std::string_view file) const {
     std::string text;
-    for (const Blocked& one : getBlockedList())
-        if (one.address.find(' ') == one.address.npos) text += one.address + "\r\n";
+    std::set<std::string> told;
+    for (const auto& [who, minutesLeft] : getBlockedList()) {
+        const std::string address = who.substr(0, who.find(' '));
+        const bool isStranger = who == address || (who.ends_with("@)") && std::ranges::count(who, ' ') == 1);
+        if (isStranger && told.insert(address).second) text += address + "\r\n";
+    }
     return platform::replaceFile(file, text).has_value();
 }
 

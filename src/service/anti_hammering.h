@@ -55,7 +55,7 @@ public:
     bool isShutOut(const LoginPlace& place, std::string_view name);
     void countWrong(const LoginPlace& place, const SaslLogin& login);  // also of what opens an account like a login
 
-    [[nodiscard]] bool exportBlockedList(std::string_view file) const;  // one address a line; nobody who is known there
+    [[nodiscard]] bool exportBlockedList(std::string_view file) const;  // strangers' addresses, one a line
 
     // With who is known, in a file beside it.
     Loaded load(std::string_view path);

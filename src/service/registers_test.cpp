@@ -174,6 +174,7 @@ TEST_F(AntiHammeringTest, WhoIsKnownShutsOutHimselfAlone) {
         EXPECT_TRUE(guard.isShutOut({one, local}, name)) << "strangers do not learn who is known";
 
     EXPECT_TRUE(guard.exportBlockedList(file() + "x"));
+    EXPECT_EQ(platform::readFile(file() + "x"), "10.0.0.1\r\n") << "it is a guesser's, in whatever way";
     EXPECT_TRUE(guard.unblock({"10.0.0.1"}));
     EXPECT_EQ(tryOne(one, {"ann", "secret"}), "in");
     for (int i = 5; i < 10; ++i) tryOne(one, {"ann", std::to_string(i)});
