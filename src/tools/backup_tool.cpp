@@ -22,7 +22,10 @@ Status MailServerBackupTool::startReadArchive(std::string_view archivePath) {
 Status MailServerBackupTool::startRestore(const BackupSections& sections, std::string_view archivePath, bool overwrite,
                                           std::string_view restoreFolder) {
     return begin(sections, [=, this, path = std::string(archivePath), folder = std::string(restoreFolder)] {
-        Restoring(*this, overwrite, folder).run(path);
+        setStatusText("Extracting file contents...");
+        FilePack archive;
+        if (!archive.open(path)) return report("All", MessageId::backupFileNotOpened);
+        Restoring(*this, archive, overwrite, folder).run();
     });
 }
 

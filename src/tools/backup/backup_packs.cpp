@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/files/folders.h"
 #include "core/text/strings.h"
 #include "server/mail_server.h"
 namespace ovx {
@@ -43,6 +44,16 @@ std::string findSpool(MailServer& server) { return realPathOf(server.getBaseFold
 
 Status withFile(MessageId error, std::string_view file, platform::Cause cause) {
     return {error, (file.empty() ? "" : controlCharactersToBlanks(file) + ": ") + cause.text()};
+}
+
+Status lockFolder(LockFileGateway& lock, const std::string& folder) {
+    lock.setPath(folder + "sync");
+    const platform::Done made = createFolderPath(folder);
+    return statusOf(made ? lock.acquire(packLockLimit) : made, MessageId::backupFilesNotExtracted);
+}
+
+platform::Done rewrite(const std::string& extracted, std::string_view text) {
+    return platform::File(extracted, platform::File::Open::createEmpty).write(text);
 }
 
 bool isBackupablePath(std::string_view folder) {

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "accounts/server_places.h"
+#include "core/files/lock_file.h"
 #include "core/result.h"
 #include "tools/backup_sections.h"
 namespace ovx {
@@ -37,6 +38,12 @@ std::string findSpool(MailServer& server);
 
 // A failure at one of the files, which its cause names.
 Status withFile(MessageId error, std::string_view file, platform::Cause cause);
+
+// Makes the folder when it is missing, and holds its "sync".
+Status lockFolder(LockFileGateway& lock, const std::string& folder);
+
+// Changes a file that an archive brings, before it takes its place.
+platform::Done rewrite(const std::string& extracted, std::string_view text);
 
 // Not the empty path, the root, or one that begins like a network's.
 bool isBackupablePath(std::string_view folder);

@@ -8,11 +8,83 @@
 #include "store/account_data.h"
 #include "store/mail_state.h"
 #include "store/mailbox_files.h"
+#include "tools/backup/backup_packs.h"
 namespace ovx {
+using platform::Done;
 namespace {
 
 constexpr std::uint64_t largestData = 16 << 20;
 constexpr std::uint32_t enoughNumbers = 1u << 31;  // the other half is for new mail
+
+// What tells a message from all others, whatever flags and number it gets. Where another program has named it, that is
+// its number, which therefore stays.
+std::string identityOf(std::string_view path) {
+    const auto mail = MessageFileName::parse(path);
+    if (!mail) return {};
+    return mail->hasOwnSuffix() ? mail->suffix : std::to_string(mail->uid) + "_" + mail->suffix;
+}
+std::string renamed(const std::string& path, const std::map<std::uint32_t, std::uint32_t>& numbers) {
+    auto mail = MessageFileName::parse(path);
+    const auto found = mail && mail->hasOwnSuffix() ? numbers.find(mail->uid) : numbers.end();
+    if (found == numbers.end()) return path;
+    mail->uid = found->second;
+    return std::string(getFolderPart(path)) + "\\" + mail->text();
+}
+
+// The messages of a mailbox that the server has named, by number.
+std::multimap<std::uint32_t, std::string> listMail(const std::string& mailbox) {
+    std::multimap<std::uint32_t, std::string> found;
+    for (const platform::KindOfEntry& entry : platform::listKinds(mailbox).value_or({})) {
+        if (entry.kind != entry.folder || entry.name.starts_with("@@@")) continue;
+        (void)platform::eachName(mailbox + entry.name, [&](std::string_view name) {
+            if (const auto mail = MessageFileName::parse(name); mail && mail->hasOwnSuffix())
+                found.emplace(mail->uid, entry.name + "\\" + std::string(name));
+        });
+    }
+    return found;
+}
+
+enum class Kind { message, data, lockFile, foreign };
+Kind kindOf(const std::string& below) {
+    if (isLockFileName(below)) return Kind::lockFile;
+    if (!isMailboxFile(below)) return Kind::foreign;
+    const bool isAmongMail = containsText(below, "\\") && !below.starts_with("@@@");
+    return isAmongMail && MessageFileName::parse(below) ? Kind::message : Kind::data;
+}
+
+// Where a mailbox's files really lie, by their places in it: an administrator may have put folders elsewhere and linked
+// them.
+std::map<std::string, std::string> findRoots(const std::string& mailbox) {
+    std::map<std::string, std::string> roots{{"", mailbox}};
+    for (const platform::KindOfEntry& entry : platform::listKinds(mailbox).value_or({})) {
+        if (!entry.isLink || entry.kind != entry.folder) continue;
+        const std::string real = realPathOf(mailbox + entry.name) + "\\";
+        if (!mailbox.starts_with(real)) roots[entry.name + "\\"] = real;
+    }
+    return roots;
+}
+
+// Whoever has the account open looks at everything anew. Deleted mail that came back is as good as deleted today, or it
+// would be gone again tomorrow.
+SettingsFileIni toFile(AccountData data) {
+    data.counters.updaterId = 0;
+    ++data.counters.updateVal;
+    data.arrivals = {};
+    SettingsFileIni file;
+    data.write(file);
+    return file;
+}
+
+// The text of the automatic answers comes with the mailbox.
+Done amendDelivery(const std::string& extracted, const std::function<std::string(const std::string&)>& placeNow) {
+    constexpr std::string_view key = "bodyfilepath";
+    SettingsFileIni file;
+    if (platform::getFileSize(extracted).value_or(0) > largestData) return {};
+    if (const auto loaded = file.load(extracted); !loaded) return loaded;
+    SettingsFileIni* answers = file.getSection("autoresponses");
+    const std::string text(answers ? answers->getValue(key).value_or("") : ""), now = placeNow(text);
+    return now != text && answers->replaceValue(key, now) ? rewrite(extracted, file.text()) : Done();
+}
 
 void keepWhatGrew(AccountData& restored, const AccountData& live) {
     const AccountData::Counters archived = std::exchange(restored.counters, live.counters);
@@ -27,186 +99,147 @@ void keepWhatGrew(AccountData& restored, const AccountData& live) {
     }
 }
 
-std::string identityOf(const MessageFileName& mail) {
-    return mail.hasOwnSuffix() ? mail.suffix : std::to_string(mail.uid) + "_" + mail.suffix;
-}
-
 }  // namespace
 
-RestoredMailbox::RestoredMailbox(std::string dir, std::string archivedDir, Group group)
+RestoredMailbox::RestoredMailbox(std::string dir, Group group)
     : dir_(std::move(dir)),
-      archivedDir_(std::move(archivedDir)),
       folder_(realPathOf(dir_) + "\\"),
       group_(std::move(group)),
-      isInUse_(platform::fileExists(folder_ + "config.ini")) {
-    for (const platform::KindOfEntry& entry : platform::listKinds(folder_).value_or({})) {
-        if (!entry.isLink || entry.kind != entry.folder) continue;
-        std::string real = realPathOf(folder_ + entry.name) + "\\";
-        if (!folder_.starts_with(real)) linked_.push_back({std::move(real), entry.name + "\\"});
-    }
+      isInUse_(!platform::fileIsAbsent(folder_ + "config.ini")) {}
+
+Status RestoredMailbox::restore(const std::string& formerDir, bool overwrite, const Extract& extract) {
+    using Verdict = FilePack::Destination::Verdict;
+    const auto roots = findRoots(folder_);
+    const auto below = [&](const std::string& path) {
+        const auto root = std::ranges::find_if(roots, [&](const auto& r) { return path.starts_with(r.second); });
+        return root == roots.end() ? path : root->first + path.substr(root->second.size());
+    };
+    FilePack::Destination data;
+    for (const auto& [place, real] : roots) data.allowedRoots.push_back(real);
+    data.ignoresCase = true;
+    data.moved = [&](const std::string& folder) {
+        const bool isInside = !formerDir.empty() && folder.starts_with(formerDir);
+        return isInside ? dir_ + folder.substr(formerDir.size()) : folder;
+    };
+    FilePack::Destination mail = data;
+
+    ComingMail coming;
+    data.judge = [&](const std::string& path) {
+        const Kind kind = kindOf(below(path));
+        if (kind == Kind::message) return expect(path, coming) || overwrite ? Verdict::skip : Verdict::isThere;
+        return kind == Kind::data ? Verdict::write : Verdict::skip;
+    };
+    data.amend = [&](const std::string& path, const std::string& extracted) {
+        return path == folder_ + "config.ini"     ? amendData(extracted, coming)
+               : path == folder_ + "delivery.ini" ? amendDelivery(extracted, data.moved)
+                                                  : Done();
+    };
+    const Status restored = extract(data);
+
+    const auto numbers = number(coming);
+    if (!numbers) return {MessageId::backupFilesNotExtracted, numbers.cause()};
+    // The data are here now, and name the text of the automatic answers. No other foreign file belongs there.
+    mail.judge = [&, answer = findAnswerText(dir_)](const std::string& path) {
+        const Kind kind = kindOf(below(path));
+        if (kind == Kind::message) return lacks(path) ? Verdict::write : Verdict::skip;
+        if (kind == Kind::foreign) return equalsNoCase(below(path), answer) ? Verdict::write : Verdict::refuse;
+        return Verdict::skip;
+    };
+    mail.renamed = [&](const std::string& path) { return renamed(path, *numbers); };
+    const Status rest = extract(mail);
+    return restored ? rest : restored;
 }
 
-std::vector<std::string> RestoredMailbox::findRoots() const {
-    std::vector<std::string> roots{folder_};
-    for (const Linked& linked : linked_) roots.push_back(linked.real);
-    return roots;
-}
-std::string RestoredMailbox::below(const std::string& path) const {
-    if (path.starts_with(folder_)) return path.substr(folder_.size());
-    for (const Linked& linked : linked_)
-        if (path.starts_with(linked.real)) return linked.below + path.substr(linked.real.size());
-    return path;
-}
-
-bool RestoredMailbox::lacks(const std::string& path) {
-    const std::string_view folder = getFolderPart(path);
-    if (folder != listed_) {
-        listed_ = folder;
-        mails_.clear();
-        for (const std::string& name : platform::listNames(folder).value_or({}))
-            if (const auto there = MessageFileName::parse(name)) mails_.insert(identityOf(*there));
-    }
-    return !mails_.contains(identityOf(MessageFileName::parse(path).value_or(MessageFileName())));
-}
-
-void RestoredMailbox::expect(const std::string& path) {
-    const auto mail = MessageFileName::parse(path);
-    if (!mail || !mail->hasOwnSuffix()) return;
-    archivedNext_ = std::max(archivedNext_, mail->uid + 1);
-    if (lacks(path))
-        coming_.push_back(mail->uid);
-    else
-        isAnother_ = false;
-}
-
-platform::Done RestoredMailbox::numberAnew(const std::set<std::string>& folders) {
-    const auto others =
-        isInUse_ && isAnother_ ? findMailOfAnother() : std::vector<std::pair<std::uint32_t, std::string>>();
-    if (!isInUse_ || (coming_.empty() && others.empty())) return {};
-    std::ranges::sort(coming_);
-    const std::string path = folder_ + "config.ini";
-    SettingsFileIni file;
-    if (const auto loaded = file.load(path); !loaded) return loaded;
-    AccountData data = AccountData::read(file, group_);
-    AccountData::Counters& counters = data.counters;
-    const std::uint32_t first = std::max({counters.nextMailUid, counters.mailUidsReserved, archivedNext_});
-    const std::size_t count = coming_.size() + others.size();
-    if (count > enoughNumbers - std::min(first, enoughNumbers)) return {};
-    counters.nextMailUid = first + std::uint32_t(count);
-    counters.updaterId = 0;
-    ++counters.updateVal;
-    for (const std::string& folder : folders) {
-        if (data.findDir(folder)) continue;
-        data.addDir(folder);
-        (void)data.choices.subscribedDirs.add(folder);
-    }
-    file.clear();
-    data.write(file);
-    if (const auto saved = file.save(path); !saved) return saved;
-    firstNew_ = first;
-    std::uint32_t next = first + std::uint32_t(coming_.size());
-    for (const auto& [uid, mail] : others) {
-        auto name = *MessageFileName::parse(mail);
-        name.uid = next++;
-        (void)platform::moveFile(mail, std::string(getFolderPart(mail)) + "\\" + name.text());
-    }
-    return {};
-}
-platform::Done RestoredMailbox::takeMailOf(const std::string& mailbox) {
-    SettingsFileIni file;
-    const auto loaded = file.load(mailbox + "config.ini");
-    if (!loaded && !loaded.isAbsent()) return loaded;
-    archivedNext_ = AccountData::read(file, group_).counters.nextMailUid;
-    std::set<std::string> folders;
+Done RestoredMailbox::takeMailOf(const std::string& mailbox) {
+    const auto data = readData(mailbox + "config.ini");
+    if (!data) return data.cause();
+    ComingMail coming;
+    coming.next = data->counters.nextMailUid;
     std::vector<std::pair<std::string, std::string>> mails;  // with their places here
-    for (const platform::KindOfEntry& entry : platform::listKinds(mailbox).value_or({})) {
-        if (entry.kind != entry.folder || entry.name.starts_with("@@@")) continue;
-        const std::string from = mailbox + entry.name + "\\", to = platform::findAnyCase(folder_ + entry.name) + "\\";
-        for (const std::string& name : platform::listNames(from).value_or({})) {
-            if (const auto mail = MessageFileName::parse(name); !mail || !mail->hasOwnSuffix()) continue;
-            expect(to + name);
-            if (!lacks(to + name)) continue;
-            folders.insert(entry.name);
-            mails.emplace_back(from + name, to + name);
-        }
+    for (const auto& [uid, mail] : listMail(mailbox)) {
+        const std::string folder(getFolderPart(mail));
+        const std::string place = platform::findAnyCase(folder_ + folder) + mail.substr(folder.size());
+        if (!expect(place, coming)) continue;
+        coming.folders.insert(folder);
+        mails.emplace_back(mailbox + mail, place);
     }
-    if (const auto numbered = numberAnew(folders); !numbered) return numbered;
-    platform::Done all;
+    const auto numbers = number(coming);
+    if (!numbers) return numbers.cause();
+    Done all;
     for (const auto& [from, to] : mails) {
-        const auto made = makeMailboxFolder(getFolderPart(to));
-        if (const auto moved = made ? platform::moveFile(from, withNewNumber(to)) : made; !moved) all = moved;
+        const Done made = makeMailboxFolder(getFolderPart(to));
+        if (const Done moved = made ? platform::moveFile(from, renamed(to, *numbers)) : made; !moved) all = moved;
     }
     return all;
 }
 
-// Whoever lost a mailbox and has used another one since knows its numbers for other messages.
-std::vector<std::pair<std::uint32_t, std::string>> RestoredMailbox::findMailOfAnother() const {
-    std::vector<std::pair<std::uint32_t, std::string>> found;
-    for (const platform::KindOfEntry& entry : platform::listKinds(folder_).value_or({})) {
-        if (entry.kind != entry.folder || entry.name.starts_with("@@@")) continue;
-        const std::string folder = folder_ + entry.name + "\\";
-        (void)platform::eachName(folder, [&](std::string_view name) {
-            if (const auto mail = MessageFileName::parse(name); mail && mail->hasOwnSuffix())
-                found.emplace_back(mail->uid, folder + std::string(name));
-        });
-    }
-    std::ranges::sort(found);
-    if (found.empty() || found.front().first >= archivedNext_) found.clear();
-    return found;
-}
-std::string RestoredMailbox::withNewNumber(const std::string& path) const {
-    auto mail = MessageFileName::parse(path);
-    if (firstNew_ == 0 || !mail || !mail->hasOwnSuffix() || below(path).starts_with("@@@")) return path;
-    const auto place = std::ranges::lower_bound(coming_, mail->uid);
-    if (place == coming_.end() || *place != mail->uid) return path;
-    mail->uid = firstNew_ + std::uint32_t(place - coming_.begin());
-    return std::string(getFolderPart(path)) + "\\" + mail->text();
+bool RestoredMailbox::lacks(const std::string& message) {
+    const auto [folder, isNew] = mails_.try_emplace(std::string(getFolderPart(message)));
+    if (isNew)
+        for (const auto& name : platform::listNames(folder->first).value_or({}))
+            folder->second.insert(identityOf(name));
+    return !folder->second.contains(identityOf(message));
 }
 
-platform::Done RestoredMailbox::amend(const std::string& path, const std::string& extracted) {
-    if (path == folder_ + "delivery.ini") return amendDelivery(extracted);
-    if (path != folder_ + "config.ini") return {};
-    SettingsFileIni file;
+// Answers whether it comes: what the mailbox has does not.
+bool RestoredMailbox::expect(const std::string& message, ComingMail& coming) {
+    const auto mail = MessageFileName::parse(message).value_or(MessageFileName());
+    const bool comes = lacks(message);
+    if (comes) coming.numbers.insert(mail.uid);
+    if (mail.hasOwnSuffix()) {
+        coming.next = std::max(coming.next, mail.uid + 1);
+        coming.isOfSameMailbox |= !comes;
+    }
+    return comes;
+}
+
+// In a mailbox in use they lie above those that mail programs know: there these look for new mail.
+auto RestoredMailbox::number(const ComingMail& coming) const -> platform::Outcome<NewNumbers> {
+    if (!isInUse_) return NewNumbers();
+    // Whoever lost a mailbox and has used another one since knows its numbers for other messages.
+    std::multimap<std::uint32_t, std::string> others;
+    if (!coming.isOfSameMailbox) others = listMail(folder_);
+    if (!others.empty() && others.begin()->first >= coming.next) others.clear();
+    const std::size_t count = coming.numbers.size() + others.size();
+    if (count == 0) return NewNumbers();
+
+    const std::string path = folder_ + "config.ini";
+    auto data = readData(path);
+    if (!data) return data.cause();
+    std::uint32_t& next = data->counters.nextMailUid;
+    next = std::max({next, data->counters.mailUidsReserved, coming.next});
+    if (count > enoughNumbers - std::min(next, enoughNumbers)) return NewNumbers();
+    NewNumbers numbers, ofOthers;
+    for (const std::uint32_t uid : coming.numbers) numbers[uid] = next++;
+    for (const auto& [uid, mail] : others) ofOthers[uid] = next++;
+    for (const std::string& folder : coming.folders) {
+        if (data->findDir(folder)) continue;
+        data->addDir(folder);
+        (void)data->choices.subscribedDirs.add(folder);
+    }
+    if (const auto saved = toFile(*std::move(data)).save(path); !saved) return saved.cause();
+    for (const auto& [uid, mail] : others) (void)platform::moveFile(folder_ + mail, renamed(folder_ + mail, ofOthers));
+    return numbers;
+}
+
+// Its numbers do not go back, and folders that were made since stay.
+Done RestoredMailbox::amendData(const std::string& extracted, ComingMail& coming) const {
     if (platform::getFileSize(extracted).value_or(0) > largestData) return platform::Cause::malformed();
-    if (const auto archived = file.load(extracted); !archived) return archived;
-    AccountData data = AccountData::read(file, group_);
-    std::uint32_t highest = 0;
-    const std::uint32_t archived = data.counters.nextMailUid;
-    archivedNext_ = std::max(archivedNext_, archived);
-    if (const auto loaded = file.load(path)) {
-        const AccountData live = AccountData::read(file, group_);
-        highest = live.counters.nextMailUid;
-        keepWhatGrew(data, live);
-    } else if (!loaded.isAbsent()) {
-        return loaded;
-    }
-    if (archived > highest) data.counters.diskRun.clear();  // the mailbox was lost, and clients know higher numbers
-    data.counters.updaterId = 0;
-    ++data.counters.updateVal;
-    file.clear();
-    data.write(file);
-    return platform::File(extracted, platform::File::Open::createEmpty).write(file.text());
+    auto data = readData(extracted);
+    const auto live = readData(folder_ + "config.ini");
+    if (!data || !live) return data ? live.cause() : data.cause();
+    const std::uint32_t archived = data->counters.nextMailUid;
+    coming.next = std::max(coming.next, archived);
+    if (isInUse_) keepWhatGrew(*data, *live);
+    if (archived > live->counters.nextMailUid) data->counters.diskRun.clear();  // it was lost: clients know higher ones
+    return rewrite(extracted, toFile(*std::move(data)).text());
 }
 
-// The text of the automatic answers comes with the mailbox.
-platform::Done RestoredMailbox::amendDelivery(const std::string& extracted) const {
-    constexpr std::string_view key = "bodyfilepath";
-    if (archivedDir_.empty() || archivedDir_ == dir_ || platform::getFileSize(extracted).value_or(0) > largestData)
-        return {};
+// As for a new account where there is no file.
+platform::Outcome<AccountData> RestoredMailbox::readData(const std::string& path) const {
     SettingsFileIni file;
-    if (const auto loaded = file.load(extracted); !loaded) return loaded;
-    SettingsFileIni* answers = file.getSection("autoresponses");
-    const std::string text(answers ? answers->getValue(key).value_or("") : "");
-    if (!text.starts_with(archivedDir_)) return {};
-    (void)answers->replaceValue(key, dir_ + text.substr(archivedDir_.size()));
-    return platform::File(extracted, platform::File::Open::createEmpty).write(file.text());
-}
-
-platform::Done RestoredMailbox::countAnew() const {
-    SettingsFileIni file;
-    const auto data = file.load(folder_ + "config.ini");
-    if (!data || !file.remove("arrivals")) return data.isAbsent() ? platform::Done() : data;
-    return file.save(folder_ + "config.ini");
+    if (const Done loaded = file.load(path); !loaded && !loaded.isAbsent()) return loaded.cause();
+    return AccountData::read(file, group_);
 }
 
 }  // namespace ovx
