@@ -16,8 +16,8 @@ namespace {
 std::string realFolder(const std::string& path) { return ensureTrailingBackslash(realPathOf(path)); }
 }  // namespace
 
-RestoredAccounts::RestoredAccounts(MailServer& server, bool areBrought)
-    : server_(server), areBrought_(areBrought), before_(server.getAccounts().getRegistry()) {
+RestoredAccounts::RestoredAccounts(MailServer& server, bool archiveHasAccounts)
+    : server_(server), archiveHasAccounts_(archiveHasAccounts), before_(server.getAccounts().getRegistry()) {
     note_.keepIn(server_.getBaseFolder());
     const auto left = note_.leftMailboxes();
     mailboxesBefore_.insert(left.begin(), left.end());
@@ -45,7 +45,7 @@ void RestoredAccounts::noteFormerRoot(const std::string& folder) {
     note_.save();
 }
 
-void RestoredAccounts::noteLeft(const Mailboxes& mailboxes) {
+void RestoredAccounts::noteForNextRestore(const Mailboxes& mailboxes) {
     note_.setLeftMailboxes({mailboxes.begin(), mailboxes.end()});
     note_.save();
 }
@@ -58,6 +58,14 @@ Done RestoredAccounts::amend(const std::string& path, const std::string& extract
                                                                           : Done();
 }
 
+// Their former disk is here with them, or nobody has a mailbox yet.
+bool RestoredAccounts::canReturnTo(const std::string& formerRoot) const {
+    if (placeNow(formerRoot) != formerRoot) return false;  // they have moved away since
+    if (platform::fileExists(formerRoot + std::string(textsOf(RecordKind::domains).file))) return true;
+    const auto isHere = [](const PlacesNote::Mailbox& mailbox) { return platform::folderExists(mailbox.folder); };
+    return archiveHasAccounts_ && std::ranges::none_of(mailboxesBefore_, isHere);
+}
+
 Done RestoredAccounts::keepRoot(const std::string& settings) {
     const std::string root = this->root();
     SettingsFileIni file;
@@ -65,12 +73,9 @@ Done RestoredAccounts::keepRoot(const std::string& settings) {
     const std::string stored(file.getValue("accountpath").value_or("")),
         restored = stored.empty() ? server_.getBaseFolder() + "accounts\\" : ensureTrailingBackslash(stored);
     if (realFolder(restored) == realFolder(root)) return {};
-    const auto isHere = [](const PlacesNote::Mailbox& mailbox) { return platform::folderExists(mailbox.folder); };
-    const bool isFree = areBrought_ && std::ranges::none_of(mailboxesBefore_, isHere) && createFolderPath(restored),
-               isInUse = platform::fileExists(restored + std::string(textsOf(RecordKind::domains).file));
-    const bool returns = placeNow(restored) == restored && (isFree || isInUse);
+    const bool returns = canReturnTo(restored) && createFolderPath(restored);
     if (returns)
-        noteLeft(mailboxesBefore_);
+        noteForNextRestore(mailboxesBefore_);
     else
         noteFormerRoot(restored);
     const std::string& next = returns ? restored : root;
@@ -79,7 +84,8 @@ Done RestoredAccounts::keepRoot(const std::string& settings) {
     return rewrite(settings, file.text());
 }
 
-// Whoever has a mailbox here keeps it, unless it is that of somebody else again or his former one is here.
+// Whoever has a mailbox now keeps it. He goes back to that of the backup when it is here too, or when the one that he
+// has now is somebody else's in the backup.
 Done RestoredAccounts::keepMailboxes(const std::string& users) {
     SettingsFileIni file;
     if (const auto loaded = file.load(users); !loaded) return loaded;
@@ -94,12 +100,14 @@ Done RestoredAccounts::keepMailboxes(const std::string& users) {
             before_->findUser(record.getValue("user").value_or(""), record.getValue("domain").value_or(""));
         if (!user || user->dir == record.getValue("dir") || !platform::folderExists(user->dir)) continue;
         const std::string now = realFolder(user->dir);
-        if (now == restored[i] || !(taken.contains(now) || platform::fileExists(restored[i] + "config.ini")))
-            isChanged |= record.replaceValue("dir", user->dir);
-        else
+        const bool goesBack =
+            now != restored[i] && (taken.contains(now) || platform::fileExists(restored[i] + "config.ini"));
+        if (goesBack)
             isLeft = true;
+        else
+            isChanged |= record.replaceValue("dir", user->dir);
     }
-    if (isLeft) noteLeft(mailboxesBefore_);
+    if (isLeft) noteForNextRestore(mailboxesBefore_);
     return isChanged ? rewrite(users, file.text()) : Done();
 }
 
@@ -132,7 +140,7 @@ std::vector<std::pair<std::string, Status>> RestoredAccounts::bringMail(const Se
 }
 
 void RestoredAccounts::finish() {
-    if (isAllBrought_) noteLeft({});
+    if (isAllBrought_) noteForNextRestore({});
 }
 
 }  // namespace ovx

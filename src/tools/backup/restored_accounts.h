@@ -15,11 +15,12 @@ class ServerPlaces;
 // Where accounts are during a restore, and after it. They stay where they are now. When their former disk is here with
 // them, or nobody has a mailbox yet, they go there, and the mail that came since the backup follows them.
 //
-// The server may be started at any moment, so whatever says where they are is right from the moment that it is there.
-// What it makes the server forget is noted before, for the next restore should this one be broken off.
+// The server may be started at any moment, so each file that says where they are is amended before it takes its place.
+// Mailboxes that the server forgets by it are noted before: should this restore be broken off, the next one that brings
+// settings or records fetches their mail.
 class RestoredAccounts {
 public:
-    RestoredAccounts(MailServer& server, bool areBrought);  // by the archive
+    RestoredAccounts(MailServer& server, bool archiveHasAccounts);
 
     std::string root() const;  // as the settings in force say
     // Of something that the archive or its records name.
@@ -36,12 +37,13 @@ public:
 private:
     using Mailboxes = std::set<PlacesNote::Mailbox>;
     platform::Done keepRoot(const std::string& settings);
+    bool canReturnTo(const std::string& formerRoot) const;
     platform::Done keepMailboxes(const std::string& users);
     platform::Done keepFormerAddresses(const std::string& restored) const;
-    void noteLeft(const Mailboxes& mailboxes);
+    void noteForNextRestore(const Mailboxes& mailboxes);
 
     MailServer& server_;
-    const bool areBrought_;
+    const bool archiveHasAccounts_;
     PlacesNote note_;
     const std::shared_ptr<const Registry> before_;
     Mailboxes mailboxesBefore_;  // also those before a restore that was broken off

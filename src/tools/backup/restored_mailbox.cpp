@@ -64,12 +64,10 @@ std::map<std::string, std::string> findRoots(const std::string& mailbox) {
     return roots;
 }
 
-// Whoever has the account open looks at everything anew. Deleted mail that came back is as good as deleted today, or it
-// would be gone again tomorrow.
-SettingsFileIni toFile(AccountData data) {
-    data.counters.updaterId = 0;
+SettingsFileIni fileAfterRestore(AccountData data) {
+    data.counters.updaterId = 0;  // whoever has the account open looks at everything anew
     ++data.counters.updateVal;
-    data.arrivals = {};
+    data.arrivals = {};  // deleted mail that came back counts as deleted today, or it would be gone again tomorrow
     SettingsFileIni file;
     data.write(file);
     return file;
@@ -196,11 +194,12 @@ bool RestoredMailbox::expect(const std::string& message, ComingMail& coming) {
 // In a mailbox in use they lie above those that mail programs know: there these look for new mail.
 auto RestoredMailbox::number(const ComingMail& coming) const -> platform::Outcome<NewNumbers> {
     if (!isInUse_) return NewNumbers();
-    // Whoever lost a mailbox and has used another one since knows its numbers for other messages.
-    std::multimap<std::uint32_t, std::string> others;
-    if (!coming.isOfSameMailbox) others = listMail(folder_);
-    if (!others.empty() && others.begin()->first >= coming.next) others.clear();
-    const std::size_t count = coming.numbers.size() + others.size();
+    // With no message in common, this mailbox was begun when the other was lost: mail programs know its numbers for
+    // messages of that one, so the messages here get new ones too.
+    std::multimap<std::uint32_t, std::string> mailHere;
+    if (!coming.isOfSameMailbox) mailHere = listMail(folder_);
+    if (!mailHere.empty() && mailHere.begin()->first >= coming.next) mailHere.clear();
+    const std::size_t count = coming.numbers.size() + mailHere.size();
     if (count == 0) return NewNumbers();
 
     const std::string path = folder_ + "config.ini";
@@ -209,16 +208,17 @@ auto RestoredMailbox::number(const ComingMail& coming) const -> platform::Outcom
     std::uint32_t& next = data->counters.nextMailUid;
     next = std::max({next, data->counters.mailUidsReserved, coming.next});
     if (count > enoughNumbers - std::min(next, enoughNumbers)) return NewNumbers();
-    NewNumbers numbers, ofOthers;
+    NewNumbers numbers, numbersHere;
     for (const std::uint32_t uid : coming.numbers) numbers[uid] = next++;
-    for (const auto& [uid, mail] : others) ofOthers[uid] = next++;
+    for (const auto& [uid, mail] : mailHere) numbersHere[uid] = next++;
     for (const std::string& folder : coming.folders) {
         if (data->findDir(folder)) continue;
         data->addDir(folder);
         (void)data->choices.subscribedDirs.add(folder);
     }
-    if (const auto saved = toFile(*std::move(data)).save(path); !saved) return saved.cause();
-    for (const auto& [uid, mail] : others) (void)platform::moveFile(folder_ + mail, renamed(folder_ + mail, ofOthers));
+    if (const auto saved = fileAfterRestore(*std::move(data)).save(path); !saved) return saved.cause();
+    for (const auto& [uid, mail] : mailHere)
+        (void)platform::moveFile(folder_ + mail, renamed(folder_ + mail, numbersHere));
     return numbers;
 }
 
@@ -231,8 +231,9 @@ Done RestoredMailbox::amendData(const std::string& extracted, ComingMail& coming
     const std::uint32_t archived = data->counters.nextMailUid;
     coming.next = std::max(coming.next, archived);
     if (isInUse_) keepWhatGrew(*data, *live);
-    if (archived > live->counters.nextMailUid) data->counters.diskRun.clear();  // it was lost: clients know higher ones
-    return rewrite(extracted, toFile(*std::move(data)).text());
+    if (archived > live->counters.nextMailUid)
+        data->counters.diskRun.clear();  // as after a power cut: higher ones were given
+    return rewrite(extracted, fileAfterRestore(*std::move(data)).text());
 }
 
 // As for a new account where there is no file.

@@ -31,7 +31,7 @@ private:
         bool isOfSameMailbox = false;     // other messages from there are here
         std::set<std::string> folders;    // are here afterwards
     };
-    using NewNumbers = std::map<std::uint32_t, std::uint32_t>;  // by those
+    using NewNumbers = std::map<std::uint32_t, std::uint32_t>;  // by the old ones; whatever is not in it keeps its own
 
     bool lacks(const std::string& message);
     bool expect(const std::string& message, ComingMail& coming);

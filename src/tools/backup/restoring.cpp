@@ -64,7 +64,7 @@ void MailServerBackupTool::Restoring::run() {
     }
     if (registry && part == archive_.getPartCount()) accounts_.finish();
     for (const MessageId error : loadErrors_) tool_.report("All", error);
-    // Each pack's flush has made the names of the one before it safe.
+    // Each pack's flush also made the names safe that the pack before it had got. None came after the last.
     (void)platform::flushDisksOf({restoreFolder_.empty() ? accounts_.root() : restoreFolder_, server_.getBaseFolder()});
 }
 
@@ -110,7 +110,6 @@ Status MailServerBackupTool::Restoring::restoreSection(const BackupPack& pack, F
     return restored;
 }
 
-// Where all that follows goes is said by the settings and the registry, so they are in force before it comes.
 void MailServerBackupTool::Restoring::putInForce() {
     load();
     for (const auto& [name, failure] : accounts_.bringMail(places_)) tool_.report(name, failure);

@@ -6,8 +6,9 @@
 #include "tools/backup_tool.h"
 namespace ovx {
 
-// One restore. An archive may come from anybody: where a pack's files may go is said by the server's settings and
-// registry, as they are after the packs before it.
+// One restore, in the order of the archive: settings, registry, what these two name, and mailboxes last. Each of the
+// two is in force before the next pack comes, for it says where that goes. The archive itself does not: it may come
+// from anybody.
 class MailServerBackupTool::Restoring {
 public:
     Restoring(MailServerBackupTool& tool, FilePack& archive, bool overwrite, std::string restoreFolder);
