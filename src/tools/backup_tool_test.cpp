@@ -9,6 +9,7 @@
 #include "accounts/lists/mailing_list.h"
 #include "accounts/registry/registry.h"
 #include "core/files/file_pack.h"
+#include "core/files/lock_file.h"
 #include "testing/net/dialogue.h"
 #include "testing/test_waiting.h"
 #include "testing/tools/test_installation.h"
@@ -230,6 +231,30 @@ TEST_F(BackupTest, AReplacementKeepsTheMailThatItTookBeforeTheRestore) {
         }
         for (const std::string& left : {disk, other}) (void)deleteFolder(left);
     }
+}
+
+TEST_F(BackupTest, MailOfABusyMailboxIsFetchedByTheNextRestoreOfAccounts) {
+    const std::string disk = outside / "disk\\", standard = "config\\accounts\\", mailOnly = outside / "mail.backup";
+    const auto begin = [&](const std::string& accounts) {
+        server.emplace();
+        Server::write("config\\mailserver.ini", "accountpath=" + accounts + "\r\n");
+        server->load();
+        server->addUser("ann");
+        Server::put(*server->logIn("ann@example.org"), "Inbox");
+    };
+    begin(disk);
+    ASSERT_THAT(server->backUp(archive), IsEmpty());
+    ASSERT_THAT(server->backUp(mailOnly, only({Section::mails})), IsEmpty());
+    begin(standard);
+    {
+        LockFileGateway busy;
+        busy.setPath(standard + "example.org\\ann\\sync");
+        ASSERT_TRUE(busy.acquire(std::chrono::seconds(1)));
+        EXPECT_THAT(server->restore(archive), Not(IsEmpty()));
+    }
+    EXPECT_THAT(server->restore(mailOnly), IsEmpty());
+    EXPECT_THAT(server->restore(archive), IsEmpty());
+    EXPECT_EQ(server->logIn("ann@example.org")->viewDirectory("TEST", "Inbox")->getCount(), 2u);
 }
 
 TEST_F(BackupTest, DeletedMailThatCameBackCountsAsDeletedToday) {

@@ -135,7 +135,7 @@ std::vector<std::pair<std::string, Status>> RestoredAccounts::bringMail(const Se
                                MessageId::backupFilesNotExtracted);
         if (!brought) failures.emplace_back(name, brought);
     }
-    isAllBrought_ &= failures.empty();
+    isAllBrought_ = failures.empty();
     return failures;
 }
 

@@ -47,7 +47,7 @@ private:
     PlacesNote note_;
     const std::shared_ptr<const Registry> before_;
     Mailboxes mailboxesBefore_;  // also those before a restore that was broken off
-    bool isAllBrought_ = true;   // that came to them
+    bool isAllBrought_ = false;  // that came to them, when it was last tried
 };
 
 }  // namespace ovx
