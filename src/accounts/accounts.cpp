@@ -53,10 +53,7 @@ platform::Done Accounts::State::loadMembers(MailingList& list) const {
 
 std::vector<EmailAddress> Accounts::State::getOnwardAddresses(const EmailAddress& address) {
     const auto now = get();
-    const auto destination = now->resolveRecipient(address.getLocalPart(), address.getDomain());
-    if (!destination.localUser) return {};
-    const auto account = openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
-                                           OpenAccounts::Purpose::mail);
+    const auto account = openAccounts.open(now->resolveRecipient(address.getLocalPart(), address.getDomain()));
     Hurry hurry;
     return account ? account->getOnwardAddresses(&hurry) : std::vector<EmailAddress>();
 }

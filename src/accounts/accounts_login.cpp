@@ -68,12 +68,7 @@ Result<Accounts::OpenAccount> Accounts::openAccount(std::string_view, std::strin
     const auto registry = state_->get();
     if (!registry->isKnown(RecordKind::groups)) return MessageId::accountAccessFailed;  // nobody knows what it may
     OpenAccount account = state_->openAccounts.open(user, domain, OpenAccounts::Purpose::mail);
-    if (!account && resolve) {
-        const auto destination = registry->resolveAddress(user, domain);
-        if (destination.localUser)
-            account = state_->openAccounts.open(destination.localUser->name.str(), (*destination.domain)->name.str(),
-                                                OpenAccounts::Purpose::mail);
-    }
+    if (!account && resolve) account = state_->openAccounts.open(registry->resolveAddress(user, domain));
     if (account) return account;
     return registry->isWhollyKnown() ? MessageId::userDoesNotExist : MessageId::accountAccessFailed;
 }

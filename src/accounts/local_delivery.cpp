@@ -15,9 +15,11 @@ namespace {
 
 // Some stay disabled for good, and are members still.
 constexpr platform::FileTime patienceForMembers = 7 * 24 * 3600 * 1'000'000'000LL;
+constexpr Reception notTaken{Reach::mailingList, Obstacle::final, "Not taken by the mailing list."};
 }  // namespace
 
-// One message on its way to its local recipients.
+// One message on its way to its local recipients, one after the other. Redirections bring in more on the way, but
+// nobody twice: so all stay on its envelope until the end.
 class LocalDelivery {
 public:
     LocalDelivery(Accounts& accounts, Accounts::State& state, std::string_view client, Email& mail,
@@ -32,42 +34,30 @@ public:
         }
         addExpandedRecipients();
         findMailboxes();
-        // Redirections add recipients on the way, but nobody twice: all stay in the message until the end.
-        std::vector<bool> handled;
-        for (std::size_t i = 0; i < mail_.getRecipientCount(); ++i)
-            handled.push_back(deliverTo(i, EmailAddress(mail_.getRecipient(i))));
-        noteMembers(handled);
-        // The log says why already, and whoever posts to a list hears nothing of it. An account that has sent it on has
-        // it back.
-        for (const std::size_t index : notTaken_)
-            if (!mail_.getRecipient(index).sentOnBy.empty())
-                failures_.emplace_back(index, Unserved{{}, Obstacle::final, "Not taken by the mailing list.", false});
-        for (auto& [index, why] : failures_) {
-            why.recipient = mail_.getRecipient(index);  // who was brought in by more than one since
-            unserved_.push_back(std::move(why));
+        std::vector<Outcome> outcomes;
+        bool memberHasIt = false;
+        for (std::size_t i = 0; i < mail_.getRecipientCount(); ++i) {
+            const Outcome& outcome = outcomes.emplace_back(deliverTo(i));
+            memberHasIt |= outcome && isHere(outcome.reach) && mail_.getRecipient(i).isMember;
         }
-        EmailEnvelope envelope = mail_.getEnvelope();
-        std::size_t next = 0;
-        std::erase_if(envelope.recipients, [&](const EmailAddress&) { return handled[next++]; });
-        mail_.setEnvelope(std::move(envelope));
+        if (memberHasIt) mail_.memberHasIt();
+        clearEnvelope(outcomes);
         return std::move(unserved_);
     }
 
 private:
+    // What has become of the message for one recipient. Where nothing is in its way it has arrived, or goes on to
+    // another server.
+    struct Outcome : Reception {
+        bool isNoticeWanted = true;
+    };
     // It has the message once, or has it not, whatever names the message has for it.
     struct Mailbox {
         std::vector<std::string> names = {};
-        bool isForMany = false;  // it gathers the mail of others: the message says there which of them it is for
-        EmailPtr own = {};       // that message
-        bool hasIt = false;
-        std::optional<Unserved> whyNot = {};
+        bool isForMany = false;  // it gathers the mail of others: its copy says which of them it is for
+        std::optional<Outcome> outcome = {};
     };
-    void noteMembers(std::vector<bool> handled) {
-        for (const auto& [index, why] : failures_) handled[index] = false;
-        for (const std::size_t index : notTaken_) handled[index] = false;
-        for (std::size_t i = 0; i < handled.size(); ++i)
-            if (handled[i] && mail_.getRecipient(i).isMember) return mail_.memberHasIt();
-    }
+
     void addExpandedRecipients() {
         if (mail_.getRecipientDomains().empty() && mail_.getRecipientGroups().empty()) return;
         EmailEnvelope envelope = mail_.getEnvelope();
@@ -76,15 +66,11 @@ private:
         const auto most = all.begin() + std::ptrdiff_t(std::min(all.size(), EmailEnvelope::mostRecipients));
         const std::vector<Recipient> others(most, all.end());
         all.erase(most, all.end());
-        mail_.setEnvelope(envelope);
+        mail_.setEnvelope(std::move(envelope));
         if (others.empty()) return;
-        envelope.recipients = others;
         EmailPtr copy = copyEmail(mail_);
-        if (copy) copy->setEnvelope(std::move(envelope));
-        std::vector<EmailPtr> further;
-        if (copy && addWithFurtherCopies(std::move(copy), further))
-            std::ranges::move(further, std::back_inserter(newMails_));
-        else
+        if (copy) copy->setRecipients(others);
+        if (!copy || !addWithFurtherCopies(std::move(copy), newMails_))
             for (const Recipient& one : others) waitingFor(one);
     }
     // By which names the message is for each mailbox here.
@@ -94,102 +80,92 @@ private:
             EmailAddress meant = one;
             const auto to = registry->resolveWritten(meant, mail_.getEnvelope().writtenAt);
             if (!to.localUser) continue;
-            Mailbox& mailbox = mailboxes_[joinAddress(to.localUser->name.str(), (*to.domain)->name.str())];
+            Mailbox& mailbox = mailboxes_[to.ownAddress()];
             // Whoever collects their domain from there need not know its aliases.
             mailbox.names.push_back(to.isFor());
             mailbox.isForMany = mailbox.isForMany || to.isGathered;
         }
-        expected_ = mail_.getRecipientCount();
-    }
-    // Whom a redirection has named since, and many share a mailbox, has a copy of his own there.
-    Mailbox& mailboxOf(std::size_t index, const std::string& address, const Registry::Destination& to) {
-        if (!to.isGathered || index < expected_) return mailboxes_[address];
-        Mailbox& own = mailboxes_[mail_.getRecipient(index).getAddress()];
-        if (own.names.empty()) own = {.names = {to.isFor()}, .isForMany = true};
-        return own;
+        countAtFirst_ = mail_.getRecipientCount();
     }
     void waitingFor(const Recipient& recipient) {
         const Reception answer = receptionAt(Reach::notKnown);
         unserved_.push_back({recipient, *answer.obstacle, std::string(answer.reason)});
     }
-    void fail(std::size_t index, const Reception& why, bool isNoticeWanted = true) {
-        failures_.emplace_back(index, Unserved{{}, *why.obstacle, std::string(why.reason), isNoticeWanted});
+    // Only other servers' recipients stay. By now each says who has brought him in, and who has the message back.
+    void clearEnvelope(const std::vector<Outcome>& outcomes) {
+        std::vector<Recipient> elsewhere;
+        for (std::size_t i = 0; i < outcomes.size(); ++i) {
+            const Outcome& outcome = outcomes[i];
+            const Recipient& one = mail_.getRecipient(i);
+            // The log says why already, and whoever posts to a list hears nothing of it.
+            const bool isIgnored = outcome.reach == Reach::mailingList && !outcome.isNoticeWanted;
+            if (outcome && !isHere(outcome.reach))
+                elsewhere.push_back(one);
+            else if (!outcome && !(isIgnored && one.sentOnBy.empty()))
+                unserved_.push_back({one, *outcome.obstacle, std::string(outcome.reason), outcome.isNoticeWanted});
+        }
+        mail_.setRecipients(std::move(elsewhere));
     }
 
-    // True when the recipient is served, refused or to be tried again; false when the recipient is another server's.
-    bool deliverTo(std::size_t index, const EmailAddress& recipient) {
+    Outcome deliverTo(std::size_t index) {
         const auto registry = state_.get();
-        EmailAddress meant = recipient;
-        const auto destination = registry->resolveWritten(meant, mail_.getEnvelope().writtenAt);
-        if (!meant.isSameAddress(recipient)) mail_.readdress(index, meant.getAddress());
-        if (destination.localUser) {
-            deliverToUser(index, destination);
-            return true;
-        }
-        if (destination.mailingList) {
-            const EmailAddress list(
-                joinAddress(destination.mailingList->name.str(), (*destination.domain)->name.str()));
-            switch (lists_.handOn(*destination.mailingList, list, mail_.getRecipient(index), newMails_)) {
-                case ListRound::Taken::yes: break;
-                case ListRound::Taken::no: notTaken_.push_back(index); break;
-                case ListRound::Taken::notNow: fail(index, refusalOf(MessageId::accountAccessFailed)); break;
-                case ListRound::Taken::unwanted:
-                    fail(index, {Reach::mailingList, Obstacle::final, "Not taken by the mailing list."});
-                    break;
-                case ListRound::Taken::overLimit:
-                    mail_.noteWarning(index);
-                    fail(index, listIsDone);
-                    break;
-            }
-            return true;
-        }
-        if (destination.reach == Reach::firstServer) {
+        EmailAddress meant = mail_.getRecipient(index);
+        const auto to = registry->resolveWritten(meant, mail_.getEnvelope().writtenAt);
+        if (!meant.isSameAddress(mail_.getRecipient(index))) mail_.readdress(index, meant.getAddress());
+        if (to.localUser) return deliverToUser(index, to);
+        if (to.mailingList) return deliverToList(index, to);
+        if (to.reach == Reach::firstServer) {
             mail_.noteBackedUp(index);
-            if (destination.converted) mail_.readdress(index, joinAddress(destination.user, destination.domainName));
+            if (to.converted) mail_.readdress(index, joinAddress(to.user, to.domainName));
         }
-        Reception answer = receptionAt(destination.reach);
-        if (destination.reach == Reach::switchedOff && mail_.getRecipient(index).isMember &&
+        Reception answer = receptionAt(to.reach);
+        if (to.reach == Reach::switchedOff && mail_.getRecipient(index).isMember &&
             platform::now() - mail_.getEnvelope().writtenAt > patienceForMembers)
             answer.obstacle = Obstacle::final;
-        if (!answer) fail(index, answer);
-        return !answer;
+        return {answer};
     }
-
-    void deliverToUser(std::size_t index, const Registry::Destination& to) {
-        const std::string &user = to.localUser->name, &domain = (*to.domain)->name;
-        Mailbox& mailbox = mailboxOf(index, joinAddress(user, domain), to);
-        if (mailbox.whyNot) failures_.emplace_back(index, *mailbox.whyNot);
-        if (mailbox.hasIt || mailbox.whyNot) return;
-        const auto account = state_.openAccounts.open(user, domain, OpenAccounts::Purpose::mail);
-        if (hurry_) hurry_->metBusyAccount = false;
-        if (mailbox.isForMany && !mailbox.own) mailbox.own = copyNaming(mailbox.names, mail_);
-        const Email* const text = mailbox.isForMany ? mailbox.own.get() : &mail_;
-        const MailDelivery delivered = account && text ? account->deliverEmail(client_, *text, {}, &newMails_, hurry_,
-                                                                               Recipient(mail_.getRecipient(index)))
-                                                       : MailDelivery{MessageId::accountAccessFailed};
-        if (!delivered.onward.empty()) sendOn(delivered, account->getEmailAddress());
-        if (delivered) {
-            mailbox.hasIt = true;
-            if (!delivered.isOnlyRedirected) mail_.setLearned({});
-            return;
+    Outcome deliverToList(std::size_t index, const Registry::Destination& to) {
+        switch (lists_.handOn(to, mail_.getRecipient(index), newMails_)) {
+            case ListRound::Taken::yes: break;
+            case ListRound::Taken::no: return {notTaken, false};
+            case ListRound::Taken::unwanted: return {notTaken};
+            case ListRound::Taken::overLimit: mail_.noteWarning(index); return {listIsDone};
+            case ListRound::Taken::notNow: return {refusalOf(MessageId::accountAccessFailed)};
         }
+        return {{to.reach}};
+    }
+    Outcome deliverToUser(std::size_t index, const Registry::Destination& to) {
+        // Whom a redirection has named since, and many share a mailbox, has a copy of his own there.
+        Mailbox own{.names = {to.isFor()}, .isForMany = true};
+        Mailbox& mailbox = to.isGathered && index >= countAtFirst_ ? own : mailboxes_[to.ownAddress()];
+        if (!mailbox.outcome) mailbox.outcome = deliverTo(mailbox, to, mail_.getRecipient(index));
+        return *mailbox.outcome;
+    }
+    Outcome deliverTo(const Mailbox& mailbox, const Registry::Destination& to, const Recipient recipient) {
+        const auto account = state_.openAccounts.open(to);
+        if (hurry_) hurry_->metBusyAccount = false;
+        const EmailPtr copy = mailbox.isForMany ? copyNaming(mailbox.names, mail_) : nullptr;
+        const Email* const text = mailbox.isForMany ? copy.get() : &mail_;
+        const MailDelivery delivered = account && text
+                                           ? account->deliverEmail(client_, *text, {}, &newMails_, hurry_, recipient)
+                                           : MailDelivery{MessageId::accountAccessFailed};
+        if (!delivered.onward.empty()) sendOn(delivered, account->getEmailAddress());
+        if (delivered && !delivered.isOnlyRedirected) mail_.setLearned({});
         const MessageId code = delivered.error();
-        if (code == MessageId::deletedByAccountFilter) return;
-        Reception why = refusalOf(code);
-        bool isNoticeWanted = true;
+        if (delivered || code == MessageId::deletedByAccountFilter) return {{to.reach}};
+        Outcome why{refusalOf(code)};
         if (code == MessageId::accountAccessFailed) {
             if (hurry_ && hurry_->metBusyAccount)
                 why.obstacle = Obstacle::busy;
             else  // its own log may be shut too
-                state_.log.logError("Deliver Email", joinAddress(user, domain), delivered.status);
+                state_.log.logError("Deliver Email", to.ownAddress(), delivered.status);
         } else if (code == MessageId::accountFull) {
-            if (mail_.getRecipient(index).hasRoom) why.obstacle = Obstacle::passing;
-            isNoticeWanted = account->getGroup().sendFailureOnAccountFull;
+            if (recipient.hasRoom) why.obstacle = Obstacle::passing;
+            why.isNoticeWanted = account->getGroup().sendFailureOnAccountFull;
         } else if (code == MessageId::emailExceedsMaxSize) {
-            isNoticeWanted = account->getGroup().sendFailureOnMailTooBig;
+            why.isNoticeWanted = account->getGroup().sendFailureOnMailTooBig;
         }
-        fail(index, why, isNoticeWanted);
-        mailbox.whyNot = failures_.back().second;
+        return why;
     }
 
     // With the message itself, or with a copy where that would name too many.
@@ -221,9 +197,7 @@ private:
     std::vector<EmailPtr>& newMails_;
     Hurry* const hurry_;
     std::map<std::string, Mailbox, LessNoCase> mailboxes_;
-    std::size_t expected_ = 0;                                // so many recipients were there at first
-    std::vector<std::pair<std::size_t, Unserved>> failures_;  // by their places on the envelope
-    std::vector<std::size_t> notTaken_;                       // lists that did not
+    std::size_t countAtFirst_ = 0;  // of the recipients, before any redirection
     std::vector<Unserved> unserved_;
 };
 

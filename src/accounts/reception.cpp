@@ -1,7 +1,7 @@
 #include "accounts/reception.h"
 
 #include <algorithm>
-#include <functional>
+#include <map>
 #include <set>
 
 #include "accounts/accounts.h"
@@ -42,18 +42,14 @@ Reception Accounts::wouldTake(const EmailAddress& recipient, const Email* mail) 
     if (state_->accountRoot.isMissing(to.localUser ? to.localUser->dir : to.mailingList->file.str()))
         return {to.reach, Obstacle::passing, "The mailbox is not there, is its disk mounted?"};
     if (to.mailingList) {
-        if (isWritten)
-            return ListRound::ask(*this, *state_, *to.mailingList,
-                                  EmailAddress(joinAddress(to.mailingList->name.str(), (*to.domain)->name.str())),
-                                  *mail);
+        if (isWritten) return ListRound::ask(*this, *state_, to, *mail);
         const bool isStrangers = !mail || mail->isFromStranger();
         // The limit is for posts. Where people join and leave by mail, only the subject tells which it is.
         const bool takesCommands = to.mailingList->allowAutoAdd || to.mailingList->allowAutoRemove;
         return !takesCommands && state_->listDays.hasReachedLimit(*to.mailingList, isStrangers) ? listIsDone
                                                                                                 : Reception{to.reach};
     }
-    const OpenAccount account =
-        state_->openAccounts.open(to.localUser->name.str(), (*to.domain)->name.str(), OpenAccounts::Purpose::mail);
+    const OpenAccount account = state_->openAccounts.open(to);
     const std::int64_t kb = std::max(smallestKb, mail ? std::int64_t(mail->getSizeKB()) : 0);
     const Status status = account ? account->wouldTake(kb) : Status();
     if (status) return {to.reach};
@@ -64,29 +60,24 @@ Reception Accounts::wouldTake(const EmailAddress& recipient, const Email* mail) 
 }
 
 Accounts::OpenAccount Accounts::openMailboxOf(const EmailAddress& recipient) const {
-    const auto to = state_->get()->resolveRecipient(recipient.getLocalPart(), recipient.getDomain());
-    if (!to.localUser) return nullptr;
-    return state_->openAccounts.open(to.localUser->name.str(), (*to.domain)->name.str(), OpenAccounts::Purpose::mail);
-}
-Accounts::Mailboxes Accounts::mailboxesOf(const std::vector<Recipient>& recipients) const {
-    Mailboxes all;
-    for (std::size_t i = 0; i < recipients.size(); ++i) all[openMailboxOf(recipients[i])].push_back(i);
-    return all;
+    const auto registry = state_->get();
+    return state_->openAccounts.open(registry->resolveRecipient(recipient.getLocalPart(), recipient.getDomain()));
 }
 bool Accounts::keepRoomFor(Email& mail) const {
     const auto kb = std::int64_t(mail.getSizeKB());
-    bool isKept = false;
-    for (const auto& [account, names] : mailboxesOf(mail.getRecipients())) {
-        // First: of two at once, both must not find the last room.
-        auto promise = account ? account->promiseRoom(kb) : nullptr;
-        if (account && account->getFreeKb(0) < 0) {
+    std::map<OpenAccount, std::vector<std::size_t>> mailboxes;  // each with all recipients who share it
+    for (std::size_t i = 0; i < mail.getRecipientCount(); ++i)
+        mailboxes[openMailboxOf(mail.getRecipient(i))].push_back(i);
+    bool isKept = mailboxes.erase(nullptr) > 0;  // room elsewhere is not ours to know
+    for (const auto& [account, sharers] : mailboxes) {
+        auto promise = account->promiseRoom(kb);  // first: of two at once, both must not find the last room
+        if (account->getFreeKb(0) < 0) {
             // What is larger than the mailbox waits for no room: delivery tells him so.
             if (kb <= account->getLargestPossibleKb()) account->tellOfNoRoom(kb, &mail);
             continue;
         }
         isKept = true;
-        if (!account) continue;
-        for (const std::size_t i : names) mail.noteRoom(i);
+        for (const std::size_t i : sharers) mail.noteRoom(i);
         mail.keepWhileItLives(std::move(promise));
     }
     return isKept;
@@ -102,11 +93,13 @@ Accounts::KeptRoom Accounts::keepPromisedRoom(const std::vector<Recipient>& reci
     return kept;
 }
 void Accounts::leaveOneNameEach(Email& mail) const {
-    std::vector<std::size_t> further;
-    for (const auto& [account, names] : mailboxesOf(mail.getRecipients()))
-        if (account) further.insert(further.end(), names.begin() + 1, names.end());
-    std::ranges::sort(further, std::greater());
-    for (const std::size_t i : further) mail.removeRecipient(i);
+    std::set<OpenAccount> known;
+    std::vector<Recipient> left;
+    for (const Recipient& one : mail.getRecipients()) {
+        const OpenAccount account = openMailboxOf(one);
+        if (!account || known.insert(account).second) left.push_back(one);
+    }
+    mail.setRecipients(std::move(left));
 }
 
 }  // namespace ovx

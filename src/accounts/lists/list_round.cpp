@@ -1,7 +1,6 @@
 #include "accounts/lists/list_round.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "accounts/accounts_state.h"
 namespace ovx {
@@ -13,11 +12,9 @@ EmailAddress addressOf(const RegistryDomain& domain, const std::string& name) {
 
 // The same for all addresses that lead to one mailbox or list. A mailbox that gathers the mail of many is not theirs.
 std::string nameOf(const Registry& registry, const EmailAddress& address) {
-    const auto destination = registry.resolveRecipient(address.getLocalPart(), address.getDomain());
-    if (destination.isGathered && destination.localUser) return address.getAddress();
-    if (destination.localUser) return addressOf(*destination.domain, destination.localUser->name).getAddress();
-    if (destination.mailingList) return addressOf(*destination.domain, destination.mailingList->name).getAddress();
-    return address.getAddress();
+    const auto to = registry.resolveRecipient(address.getLocalPart(), address.getDomain());
+    const bool isTheirs = to.reach == Reach::mailingList || (to.reach == Reach::mailbox && !to.isGathered);
+    return isTheirs ? to.ownAddress() : address.getAddress();
 }
 
 EmailEnvelope membersOf(const MailingList& list) {
@@ -47,6 +44,7 @@ void expandRecipients(const Registry& registry, EmailEnvelope& envelope) {
 }
 
 bool addWithFurtherCopies(EmailPtr mail, std::vector<EmailPtr>& newMails) {
+    const std::size_t before = newMails.size();
     constexpr auto most = std::ptrdiff_t(EmailEnvelope::mostRecipients);
     EmailEnvelope envelope = mail->getEnvelope();
     const std::vector<Recipient> all = std::move(envelope.recipients);
@@ -55,7 +53,10 @@ bool addWithFurtherCopies(EmailPtr mail, std::vector<EmailPtr>& newMails) {
         envelope.recipients.assign(next, end);
         next = end;
         EmailPtr copy = next == all.end() ? std::move(mail) : copyEmail(*mail);
-        if (!copy) return false;
+        if (!copy) {
+            newMails.resize(before);
+            return false;
+        }
         if (mail) {
             copy->setUniqueId(mail->getUniqueId());
             copy->setMayHaveArrived(mail->mayHaveArrived());
@@ -83,7 +84,7 @@ struct ListRound::Handing {
         };
         MailingList::Sender sender = describeSender();
         const MailingList::Handled handled = handle(sender);
-        if (!handled.isUnwanted || sender.passedLists.empty()) return handled;
+        if (handled.taken != Taken::unwanted || sender.passedLists.empty()) return handled;
         sender.address = mail.getReader().getFromAddress();
         sender.isLocal = accounts.lookupRecipient(sender.address, &sender.group);
         const DKIMResult& signature = mail.getDKIMResult();
@@ -123,35 +124,23 @@ private:
     }
 };
 
-ListRound::Taken ListRound::handOn(const MailingListSettings& list, const EmailAddress& listAddress,
-                                   Recipient recipient, Mails& newMails) {
-    Mails made;
+ListRound::Taken ListRound::handOn(const Registry::Destination& list, Recipient recipient, Mails& newMails) {
     if (!learnWhoHasIt()) return Taken::notNow;
-    const Taken taken = handOn(list, listAddress, original_, recipient.isWarned, made);
+    Mails made, ready;
+    const Taken taken = handTo(list, original_, recipient.isWarned, made);
     if (taken == Taken::notNow) return taken;
+    const auto isCopy = [](const EmailPtr& mail) { return mail->getEnvelope().isListCopy; };
     for (std::size_t i = 0; i < made.size(); ++i) {  // more come while it goes on
         Email& mail = *made[i];
-        if (!mail.getEnvelope().isListCopy) continue;
+        if (!isCopy(made[i])) continue;
         keepNewRecipients(mail);
         askMembers(mail, made);
     }
-    notePassedLists(made);
-    const auto isForMembers = [](const EmailPtr& mail) { return mail->getEnvelope().isListCopy; };
-    const auto isForSomebody = [](const EmailPtr& mail) { return mail->getRecipientCount() > 0; };
-    auto copies = made | std::views::filter(isForMembers);
-    const bool isForAnybody = copies.empty() || std::ranges::any_of(copies, isForSomebody);
-    Mails ready;
-    for (EmailPtr& mail : made) {
-        if (mail->getEnvelope().isListCopy) {
-            EmailEnvelope envelope = mail->getEnvelope();
-            for (Recipient& member : envelope.recipients) {
-                member.isMember = true;
-                member.sentOnBy.addAll(recipient.sentOnBy);
-            }
-            mail->setEnvelope(std::move(envelope));
-        }
+    finishCopies(made, recipient.sentOnBy);
+    const bool isForMembers = std::ranges::any_of(made, isCopy);
+    for (EmailPtr& mail : made)
         if (!addWithFurtherCopies(std::move(mail), ready)) return Taken::notNow;
-    }
+    const bool isForAnybody = !isForMembers || std::ranges::any_of(ready, isCopy);
     std::ranges::move(ready, std::back_inserter(newMails));
     return isForAnybody ? taken : Taken::no;
 }
@@ -184,16 +173,16 @@ bool ListRound::learnWhoHasIt() {
 }
 
 // What a list that cannot be saved has made is dropped: it will make it again.
-ListRound::Taken ListRound::handOn(const MailingListSettings& settings, const EmailAddress& listAddress,
-                                   const Email& mail, bool hasWaited, Mails& made) {
-    const NamedTurns::Hold hold(state_.listTurns, settings.file.str());
-    MailingList list(settings);
+ListRound::Taken ListRound::handTo(const Registry::Destination& to, const Email& mail, bool hasWaited, Mails& made) {
+    const EmailAddress listAddress(to.ownAddress());
+    MailingList list(*to.mailingList);
+    const NamedTurns::Hold hold(state_.listTurns, list.settings.file.str());
     if (!worked(listAddress, state_.loadMembers(list), MessageId::mailingListsNotLoaded)) return Taken::notNow;
     Mails own;
     const MailingList::Handled handled =
         Handing{accounts_, state_, listAddress, mail, original_.isFromStranger(), hasWaited}.to(list, &own);
-    if (handled.isPutOff) return Taken::notNow;
-    if (!handled.whyNot.empty())
+    if (handled.taken == Taken::notNow) return Taken::notNow;
+    if (handled.taken != Taken::yes)
         state_.log.logResult("Deliver Email",
                              "From=" + mail.getEnvelopeSender().getAddress() + ", To=" + listAddress.getAddress() +
                                  ": Not taken by the mailing list. " + std::string(handled.whyNot),
@@ -201,23 +190,18 @@ ListRound::Taken ListRound::handOn(const MailingListSettings& settings, const Em
     if (list.isStateChanged() && !worked(listAddress, list.saveState(), MessageId::mailingListsNotSaved))
         return Taken::notNow;
     std::ranges::move(own, std::back_inserter(made));
-    return takenBy(handled);
-}
-ListRound::Taken ListRound::takenBy(const MailingList::Handled& handled) {
-    if (handled.isPutOff) return Taken::notNow;
-    if (handled.isOverLimit) return Taken::overLimit;
-    if (handled.isUnwanted) return Taken::unwanted;
-    return handled.whyNot.empty() ? Taken::yes : Taken::no;
+    return handled.taken;
 }
 
-Reception ListRound::ask(const Accounts& accounts, Accounts::State& state, const MailingListSettings& settings,
-                         const EmailAddress& listAddress, const Email& mail) {
-    MailingList list(settings);
-    if (!list.loadState(std::chrono::milliseconds(0))) return {Reach::mailingList};  // the message waits for it
+Reception ListRound::ask(const Accounts& accounts, Accounts::State& state, const Registry::Destination& to,
+                         const Email& mail) {
+    const EmailAddress listAddress(to.ownAddress());
+    MailingList list(*to.mailingList);
+    if (!list.loadState(std::chrono::milliseconds(0))) return {to.reach};  // the message waits for it
     const auto handled = Handing{accounts, state, listAddress, mail, mail.isFromStranger(), true}.to(list, nullptr);
-    if (handled.isOverLimit) return listIsDone;
-    if (handled.isUnwanted) return {Reach::mailingList, Obstacle::final, handled.whyNot};
-    return {Reach::mailingList};
+    if (handled.taken == Taken::overLimit) return listIsDone;
+    if (handled.taken == Taken::unwanted) return {to.reach, Obstacle::final, handled.whyNot};
+    return {to.reach};
 }
 
 bool ListRound::worked(const EmailAddress& listAddress, platform::Done done, MessageId otherwise) const {
@@ -240,28 +224,28 @@ void ListRound::askMembers(Email& copy, Mails& made) {
     const auto registry = state_.get();
     EmailEnvelope envelope = copy.getEnvelope();
     std::erase_if(envelope.recipients, [&](const Recipient& one) {
-        const auto destination = registry->resolveRecipient(one.getLocalPart(), one.getDomain());
-        if (!destination.mailingList) return false;
-        const Taken taken =
-            handOn(*destination.mailingList, addressOf(*destination.domain, destination.mailingList->name), copy,
-                   one.isWarned, made);
+        const auto to = registry->resolveRecipient(one.getLocalPart(), one.getDomain());
+        if (!to.mailingList) return false;
+        const Taken taken = handTo(to, copy, one.isWarned, made);
         return taken != Taken::notNow && taken != Taken::overLimit;
     });
     copy.setEnvelope(std::move(envelope));
 }
 
-void ListRound::notePassedLists(Mails& made) {
-    EmailEnvelope envelope = original_.getEnvelope();
-    for (const EmailPtr& mail : made)
-        for (const std::string& list : mail->getEnvelope().passedLists.items()) envelope.passedLists.add(list);
-    const NameList passed = envelope.passedLists;
-    const std::vector<EmailAddress> originalRecipients = envelope.originalRecipients;
-    original_.setEnvelope(std::move(envelope));
+// They are the original, in other words: with all lists that it has passed by now, and its owners.
+void ListRound::finishCopies(Mails& made, const NameList& owners) {
+    EmailEnvelope original = original_.getEnvelope();
+    for (const EmailPtr& mail : made) original.passedLists.addAll(mail->getEnvelope().passedLists);
+    original_.setEnvelope(original);
     for (const EmailPtr& mail : made) {
         if (!mail->getEnvelope().isListCopy) continue;
         EmailEnvelope own = mail->getEnvelope();
-        own.passedLists = passed;
-        own.originalRecipients = originalRecipients;
+        own.passedLists = original.passedLists;
+        own.originalRecipients = original.originalRecipients;
+        for (Recipient& member : own.recipients) {
+            member.isMember = true;
+            member.sentOnBy.addAll(owners);
+        }
         mail->setEnvelope(std::move(own));
         mail->setUniqueId(original_.getUniqueId());
         // The lists may have made the same copies before the process ended.

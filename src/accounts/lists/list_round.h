@@ -5,6 +5,7 @@
 
 #include "accounts/accounts.h"
 #include "accounts/lists/mailing_list.h"
+#include "accounts/registry/registry.h"
 namespace ovx {
 struct EmailEnvelope;
 
@@ -17,31 +18,22 @@ public:
     ListRound(Accounts& accounts, Accounts::State& state, Email& original)
         : accounts_(accounts), state_(state), original_(original) {}
 
-    enum class Taken {
-        yes,
-        no,         // it is nothing for it, or it has nobody who would not have it anyway
-        unwanted,   // whoever has posted it may not, or not so
-        notNow,     // the message or the members cannot be read or saved: nothing has come of it, ask again
-        overLimit,  // the members get it on another day: ask again
-    };
+    using Taken = MailingList::Taken;
     // What the list and those behind it make of the message is added to `newMails`. Should none of its members take it,
     // it goes back to those who have sent it on to the list.
-    [[nodiscard]] Taken handOn(const MailingListSettings& list, const EmailAddress& listAddress, Recipient recipient,
-                               std::vector<EmailPtr>& newMails);
+    [[nodiscard]] Taken handOn(const Registry::Destination& list, Recipient recipient, std::vector<EmailPtr>& newMails);
     // What the list would say to a message now. It does nothing, and waits for nobody.
-    static Reception ask(const Accounts& accounts, Accounts::State& state, const MailingListSettings& list,
-                         const EmailAddress& listAddress, const Email& mail);
+    static Reception ask(const Accounts& accounts, Accounts::State& state, const Registry::Destination& list,
+                         const Email& mail);
 
 private:
     using Mails = std::vector<EmailPtr>;
     bool learnWhoHasIt();
-    Taken handOn(const MailingListSettings& settings, const EmailAddress& listAddress, const Email& mail,
-                 bool hasWaited, Mails& made);
     struct Handing;  // one message to one list
-    static Taken takenBy(const MailingList::Handled& handled);
+    Taken handTo(const Registry::Destination& to, const Email& mail, bool hasWaited, Mails& made);
     void keepNewRecipients(Email& copy);
     void askMembers(Email& copy, Mails& made);
-    void notePassedLists(Mails& made);
+    void finishCopies(Mails& made, const NameList& owners);
     bool worked(const EmailAddress& listAddress, platform::Done done, MessageId otherwise) const;
 
     Accounts& accounts_;
@@ -53,7 +45,8 @@ private:
 
 // Makes addresses of the whole domains and groups on an envelope: those of all accounts and lists that they stand for.
 void expandRecipients(const Registry& registry, EmailEnvelope& envelope);
-// One message names so many and no more: the others get theirs with further copies. False when none can be made now.
+// One message names so many and no more: the others get theirs with further copies. False when none can be made now:
+// then it adds nothing.
 [[nodiscard]] bool addWithFurtherCopies(EmailPtr mail, std::vector<EmailPtr>& newMails);
 
 }  // namespace ovx

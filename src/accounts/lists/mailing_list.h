@@ -68,11 +68,16 @@ public:
         std::string passedLists{};
         std::vector<std::string> formerTriggers{};
     };
+    enum class Taken {
+        yes,
+        no,         // it is nothing for the list, or for nobody who would not have it anyway
+        unwanted,   // whoever has posted it may not, or not so
+        overLimit,  // the members get it on another day: ask again
+        notNow,     // something cannot be read, made or saved: drop the list and what it made, and ask again
+    };
     struct Handled {
-        bool isPutOff = false;      // it cannot be made now: drop the list and what it made, and try again later
-        std::string_view whyNot{};  // the list did nothing with the message
-        bool isOverLimit = false;   // that is why: the members get it on another day
-        bool isUnwanted = false;    // somebody has posted it, and they never get it
+        Taken taken = Taken::yes;
+        std::string_view whyNot = {};
     };
     // Hands the message on to the members, or carries out the command that it holds. What is to be sent is added to
     // `newMails`, with one copy for all members, however many. Without `newMails` it only says what would become of it.

@@ -51,7 +51,7 @@ public:
     // One message does one thing at the most.
     Handled run() {
         if (!settings_.enabled) return ignored("The list is disabled.");
-        if (!mail_.isReadable()) return {.isPutOff = true};
+        if (!mail_.isReadable()) return {Taken::notNow};
         const bool isCopy = isOurCopy() || !sender_.passedLists.empty();
         if (!isCopy && isAutomaticAnswer(mail_)) return ignored("The message is a machine's answer.");
         if (!isCopy && !from_.isValid()) return ignored("The message has no sender.");
@@ -84,8 +84,8 @@ private:
     }
     std::string ownMark() const { return "<" + listAddress_.getAddress() + ">"; }
 
-    static Handled ignored(std::string_view why) { return {.whyNot = why}; }
-    static Handled unwanted(std::string_view why) { return {.whyNot = why, .isUnwanted = true}; }
+    static Handled ignored(std::string_view why) { return {Taken::no, why}; }
+    static Handled unwanted(std::string_view why) { return {Taken::unwanted, why}; }
 
     bool mayTrigger() const {
         if (!settings_.useOnlyMembersCanTrigger || isOurCopy()) return true;
@@ -99,12 +99,12 @@ private:
         if (today_.hasReached(settings_.maxTriggersPerDay, sender_.isStranger)) {
             constexpr std::string_view reason = "Reached daily trigger limit.";
             notify(settings_.notifyOnTriggerFail && !sender_.hasWaited, "Failed To Trigger", reason);
-            return {.whyNot = reason, .isOverLimit = true};
+            return {Taken::overLimit, reason};
         }
         if (!newMails_) return {};
         today_.countTrigger(sender_.isStranger);
         list_.stateChanged_ = true;
-        if (!sendToMembers()) return {.isPutOff = true};
+        if (!sendToMembers()) return {Taken::notNow};
         notify(settings_.notifyOnTrigger, "Mailing List Triggered");
         // Who posts after this one is refused before the list sees his message.
         if (today_.hasReached(settings_.maxTriggersPerDay, sender_.isStranger))

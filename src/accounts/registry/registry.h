@@ -117,6 +117,9 @@ public:
         Reach reach = Reach::elsewhere;  // for mail
         explicit operator bool() const { return domain != nullptr; }
         std::string isFor() const { return gatheredFor.empty() ? joinAddress(user, domainName) : gatheredFor; }
+        std::string ownAddress() const {  // the account's or the list's, by whatever name it was found
+            return joinAddress((localUser ? localUser->name : mailingList->name).str(), (*domain)->name.str());
+        }
     };
     Destination resolveAddress(std::string_view user, std::string_view domain) const;
     // The same for mail: a user whose group receives none is switched off.

@@ -21,6 +21,10 @@ public:
     enum class Purpose { session, mail };  // opened for mail on its way, it stays open for the next
     // Null when there is no such user.
     OpenAccount open(std::string_view user, std::string_view domain, Purpose purpose);
+    // For mail, the account that an address leads to. Null when it leads to none.
+    OpenAccount open(const Registry::Destination& to) {
+        return to.localUser ? open(to.localUser->name.str(), (*to.domain)->name.str(), Purpose::mail) : nullptr;
+    }
     std::vector<OpenAccountEntry> getEntries() const;  // without those that only wait
     void closeIdle();
 
