@@ -38,18 +38,19 @@ public:
         bool memberHasIt = false;
         for (std::size_t i = 0; i < mail_.getRecipientCount(); ++i) {
             const Outcome& outcome = outcomes.emplace_back(deliverTo(i));
-            memberHasIt |= outcome && isHere(outcome.reach) && mail_.getRecipient(i).isMember;
+            memberHasIt |= outcome.hasArrived() && mail_.getRecipient(i).isMember;
         }
         if (memberHasIt) mail_.memberHasIt();
-        clearEnvelope(outcomes);
+        leaveForOtherServers(outcomes);
         return std::move(unserved_);
     }
 
 private:
-    // What has become of the message for one recipient. Where nothing is in its way it has arrived, or goes on to
-    // another server.
+    // What has become of the message for one recipient.
     struct Outcome : Reception {
         bool isNoticeWanted = true;
+        bool hasArrived() const { return !obstacle && isHere(reach); }
+        bool goesOn() const { return !obstacle && !isHere(reach); }
     };
     // It has the message once, or has it not, whatever names the message has for it.
     struct Mailbox {
@@ -91,17 +92,18 @@ private:
         const Reception answer = receptionAt(Reach::notKnown);
         unserved_.push_back({recipient, *answer.obstacle, std::string(answer.reason)});
     }
-    // Only other servers' recipients stay. By now each says who has brought him in, and who has the message back.
-    void clearEnvelope(const std::vector<Outcome>& outcomes) {
+    // Takes everybody else off the envelope. By now each says whose he is: more may have named him meanwhile.
+    void leaveForOtherServers(const std::vector<Outcome>& outcomes) {
         std::vector<Recipient> elsewhere;
         for (std::size_t i = 0; i < outcomes.size(); ++i) {
             const Outcome& outcome = outcomes[i];
             const Recipient& one = mail_.getRecipient(i);
-            // The log says why already, and whoever posts to a list hears nothing of it.
-            const bool isIgnored = outcome.reach == Reach::mailingList && !outcome.isNoticeWanted;
-            if (outcome && !isHere(outcome.reach))
+            // By a list: the log says why already, and whoever posts hears nothing of it. An account has it back.
+            const bool isIgnored =
+                outcome.reach == Reach::mailingList && !outcome.isNoticeWanted && one.sentOnBy.empty();
+            if (outcome.goesOn())
                 elsewhere.push_back(one);
-            else if (!outcome && !(isIgnored && one.sentOnBy.empty()))
+            else if (outcome.obstacle && !isIgnored)
                 unserved_.push_back({one, *outcome.obstacle, std::string(outcome.reason), outcome.isNoticeWanted});
         }
         mail_.setRecipients(std::move(elsewhere));
@@ -138,10 +140,10 @@ private:
         // Whom a redirection has named since, and many share a mailbox, has a copy of his own there.
         Mailbox own{.names = {to.isFor()}, .isForMany = true};
         Mailbox& mailbox = to.isGathered && index >= countAtFirst_ ? own : mailboxes_[to.ownAddress()];
-        if (!mailbox.outcome) mailbox.outcome = deliverTo(mailbox, to, mail_.getRecipient(index));
+        if (!mailbox.outcome) mailbox.outcome = putInto(mailbox, to, mail_.getRecipient(index));
         return *mailbox.outcome;
     }
-    Outcome deliverTo(const Mailbox& mailbox, const Registry::Destination& to, const Recipient recipient) {
+    Outcome putInto(const Mailbox& mailbox, const Registry::Destination& to, const Recipient recipient) {
         const auto account = state_.openAccounts.open(to);
         if (hurry_) hurry_->metBusyAccount = false;
         const EmailPtr copy = mailbox.isForMany ? copyNaming(mailbox.names, mail_) : nullptr;

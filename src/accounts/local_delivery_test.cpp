@@ -489,6 +489,28 @@ TEST_F(ListsOfLists, RememberThemWhenAListIsMetLater) {
     EXPECT_EQ(send(std::move(mail)), "y@far.org ");
 }
 
+// Its members need two copies, and there is room for one.
+TEST_F(ListsOfLists, HandOnLaterWhatCannotBeCopiedNow) {
+    list("news", {});
+    std::string members = "{ addresses\r\n";
+    for (std::size_t i = 0; i <= EmailEnvelope::mostRecipients; ++i)
+        members += " -=" + std::to_string(i) + "@far.org\r\n";
+    write("news.ini", members + "}\r\n");
+    load();
+    EmailPtr mail = make({"news@a.com"});
+    std::vector<EmailPtr> others;
+    while (EmailPtr one = copyEmail(*mail)) others.push_back(std::move(one));
+    others.pop_back();
+    EXPECT_EQ(deliver(*mail), "news@a.com ");
+    EXPECT_TRUE(made.empty());
+    others.clear();
+    (void)mail->addRecipient(EmailAddress("news@a.com"), 10, false);
+    EXPECT_EQ(deliver(*mail), "");
+    std::size_t served = 0;
+    for (const EmailPtr& copy : made) served += copy->getRecipientCount();
+    EXPECT_EQ(served, EmailEnvelope::mostRecipients + 1);
+}
+
 TEST_F(AccountsDelivery, WhoeverIsSwitchedOffHasHisMailOnceHeIsBack) {
     Domain rest = *registry.findDomain("a.com")->settings;
     rest.useCatchAllUser = true;

@@ -26,8 +26,8 @@ struct Recipient : EmailAddress {
     Recipient(EmailAddress address) : EmailAddress(std::move(address)) {}
 
     NameList sentOnBy;  // accounts that sent it on to him and kept no copy: it is theirs if he does not take it
-    std::string broughtBy = {};  // the account whose redirection named him, copy or not, where nobody else did
-    bool isNamed = true;         // by the sender too; else only others have brought him in
+    std::string broughtBy = {};  // the account whose places he takes, as redirections alone have named him
+    bool isNamed = true;         // the sender hears of it if he does not take it, though an account redirects to him
     bool isMember = false;       // of a mailing list: once one member has the message, it goes back to nobody
     bool hasRoom = false;        // in his mailbox: it was promised when the message was accepted
     bool isBackedUp = false;     // this server took it for the first one of his domain
@@ -36,7 +36,9 @@ struct Recipient : EmailAddress {
     bool isWarned = false;  // a mailing list's owners, that it takes no more today and this waits
 
     bool operator==(const Recipient&) const = default;
-    void join(const Recipient& same) {  // he was brought in once more
+    // Somebody names him once more. All who have named him hear of it if he does not take it: the sender, and each
+    // account that kept no copy. Whom the sender has named takes the sender's places, whoever redirects to him.
+    void join(const Recipient& same) {
         sentOnBy.addAll(same.sentOnBy);
         if (same.broughtBy.empty()) broughtBy.clear();
         isNamed |= same.isNamed;

@@ -130,16 +130,18 @@ ListRound::Taken ListRound::handOn(const Registry::Destination& list, Recipient 
     const Taken taken = handTo(list, original_, recipient.isWarned, made);
     if (taken == Taken::notNow) return taken;
     const auto isCopy = [](const EmailPtr& mail) { return mail->getEnvelope().isListCopy; };
-    for (std::size_t i = 0; i < made.size(); ++i) {  // more come while it goes on
-        Email& mail = *made[i];
-        if (!isCopy(made[i])) continue;
-        keepNewRecipients(mail);
-        askMembers(mail, made);
-    }
-    finishCopies(made, recipient.sentOnBy);
+    for (std::size_t i = 0; i < made.size(); ++i)  // more come while it goes on
+        if (isCopy(made[i])) askMembers(*made[i], made);
+    EmailEnvelope original = original_.getEnvelope();
+    for (const EmailPtr& mail : made) original.passedLists.addAll(mail->getEnvelope().passedLists);
     const bool isForMembers = std::ranges::any_of(made, isCopy);
-    for (EmailPtr& mail : made)
-        if (!addWithFurtherCopies(std::move(mail), ready)) return Taken::notNow;
+    for (EmailPtr& mail : made) {
+        if (isCopy(mail)) finishCopy(*mail, original, recipient.sentOnBy);
+        if (addWithFurtherCopies(std::move(mail), ready)) continue;
+        reached_.clear();  // nobody has it from here
+        return Taken::notNow;
+    }
+    original_.setEnvelope(std::move(original));
     const bool isForAnybody = !isForMembers || std::ranges::any_of(ready, isCopy);
     std::ranges::move(ready, std::back_inserter(newMails));
     return isForAnybody ? taken : Taken::no;
@@ -147,7 +149,7 @@ ListRound::Taken ListRound::handOn(const Registry::Destination& list, Recipient 
 
 // Those on the original's envelope, and the members of all lists that it has passed.
 bool ListRound::learnWhoHasIt() {
-    if (isBegun_) return true;
+    if (!reached_.empty()) return true;
     const auto registry = state_.get();
     EmailEnvelope envelope = original_.getEnvelope();
     if (envelope.originalRecipients.empty()) {
@@ -169,7 +171,7 @@ bool ListRound::learnWhoHasIt() {
         std::ranges::move(members.recipients, std::back_inserter(all));
     }
     for (const EmailAddress& address : all) reached_.insert(nameOf(*registry, address));
-    return isBegun_ = true;
+    return true;
 }
 
 // What a list that cannot be saved has made is dropped: it will make it again.
@@ -209,20 +211,16 @@ bool ListRound::worked(const EmailAddress& listAddress, platform::Done done, Mes
     return bool(done);
 }
 
-void ListRound::keepNewRecipients(Email& copy) {
+// Whoever has it already needs no copy. Members that are lists hand it on at once: later nobody would know who has it
+// by then. One that cannot stays on the envelope, and is asked when the copy is delivered, on another day where it has
+// had enough today.
+void ListRound::askMembers(Email& copy, Mails& made) {
     const auto registry = state_.get();
     EmailEnvelope envelope = copy.getEnvelope();
     expandRecipients(*registry, envelope);
     std::erase_if(envelope.recipients,
                   [&](const EmailAddress& one) { return !reached_.insert(nameOf(*registry, one)).second; });
-    copy.setEnvelope(std::move(envelope));
-}
-
-// Members that are lists hand it on at once: later nobody would know who has it by then. One that cannot stays on the
-// envelope, and is asked when the copy is delivered, on another day where it has had enough today.
-void ListRound::askMembers(Email& copy, Mails& made) {
-    const auto registry = state_.get();
-    EmailEnvelope envelope = copy.getEnvelope();
+    copy.setEnvelope(envelope);
     std::erase_if(envelope.recipients, [&](const Recipient& one) {
         const auto to = registry->resolveRecipient(one.getLocalPart(), one.getDomain());
         if (!to.mailingList) return false;
@@ -232,25 +230,19 @@ void ListRound::askMembers(Email& copy, Mails& made) {
     copy.setEnvelope(std::move(envelope));
 }
 
-// They are the original, in other words: with all lists that it has passed by now, and its owners.
-void ListRound::finishCopies(Mails& made, const NameList& owners) {
-    EmailEnvelope original = original_.getEnvelope();
-    for (const EmailPtr& mail : made) original.passedLists.addAll(mail->getEnvelope().passedLists);
-    original_.setEnvelope(original);
-    for (const EmailPtr& mail : made) {
-        if (!mail->getEnvelope().isListCopy) continue;
-        EmailEnvelope own = mail->getEnvelope();
-        own.passedLists = original.passedLists;
-        own.originalRecipients = original.originalRecipients;
-        for (Recipient& member : own.recipients) {
-            member.isMember = true;
-            member.sentOnBy.addAll(owners);
-        }
-        mail->setEnvelope(std::move(own));
-        mail->setUniqueId(original_.getUniqueId());
-        // The lists may have made the same copies before the process ended.
-        mail->setMayHaveArrived(original_.mayHaveArrived());
+// It is the original, in other words, for the members of a list to which these owners have sent it on.
+void ListRound::finishCopy(Email& copy, const EmailEnvelope& original, const NameList& owners) const {
+    EmailEnvelope envelope = copy.getEnvelope();
+    envelope.passedLists = original.passedLists;
+    envelope.originalRecipients = original.originalRecipients;
+    for (Recipient& member : envelope.recipients) {
+        member.isMember = true;
+        member.sentOnBy.addAll(owners);
     }
+    copy.setEnvelope(std::move(envelope));
+    copy.setUniqueId(original_.getUniqueId());
+    // The lists may have made the same copies before the process ended.
+    copy.setMayHaveArrived(original_.mayHaveArrived());
 }
 
 }  // namespace ovx

@@ -31,15 +31,13 @@ private:
     bool learnWhoHasIt();
     struct Handing;  // one message to one list
     Taken handTo(const Registry::Destination& to, const Email& mail, bool hasWaited, Mails& made);
-    void keepNewRecipients(Email& copy);
     void askMembers(Email& copy, Mails& made);
-    void finishCopies(Mails& made, const NameList& owners);
+    void finishCopy(Email& copy, const EmailEnvelope& original, const NameList& owners) const;
     bool worked(const EmailAddress& listAddress, platform::Done done, MessageId otherwise) const;
 
     Accounts& accounts_;
     Accounts::State& state_;
     Email& original_;
-    bool isBegun_ = false;
     std::unordered_set<std::string, HashNoCase, EqualNoCase> reached_;  // everybody by one name, see `nameOf`
 };
 

@@ -70,7 +70,7 @@ public:
     };
     enum class Taken {
         yes,
-        no,         // it is nothing for the list, or for nobody who would not have it anyway
+        no,         // it is nothing for the list, or all members have it already
         unwanted,   // whoever has posted it may not, or not so
         overLimit,  // the members get it on another day: ask again
         notNow,     // something cannot be read, made or saved: drop the list and what it made, and ask again
