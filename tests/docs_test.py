@@ -6,7 +6,7 @@ import sys
 
 def words_of_the_server(root):
     sources = [file for folder in ("src", "scripts", "packaging") for file in (root / folder).rglob("*")
-               if file.is_file() and not file.stem.endswith("_test")]
+               if file.is_file() and file.suffix != ".pyc" and not file.stem.endswith("_test")]
     return {word for file in sources for word in re.findall(r"\w+", file.stem + " " + file.read_text())}
 
 
