@@ -142,7 +142,7 @@ class WebMailTest(unittest.TestCase):
                 two[0].post("foldermove", uids=uid, folder="Archive")
             with concurrent.futures.ThreadPoolExecutor() as pool:
                 sent = pool.map(lambda tea, draft: tea.post(
-                    "composesend", number=draft["number"], firstNumber=draft["firstNumber"], **form), two, drafts)
+                    "composesend", number=draft["number"], sentAs=draft["sentAs"], **form), two, drafts)
                 self.assertEqual(list(sent), [None, None])
             two[0].wait_for(subject)
         two[0].post("composesend", to="tea@example.org", subject="Last")

@@ -172,7 +172,6 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
     }
     // What his other windows send at this moment counts as well.
     const auto turn = api.context().compositions.turnAt(api.userName(), {});
-    const std::scoped_lock hold(*turn);
     if (const auto refusal =
             api.systems().sendUsage.check(api.clientIp(), account.getEmailAddress().getAddress(),
                                           account.getGroup().getSendLimits(), (*built.mail)->getRecipientCount())) {
@@ -195,8 +194,8 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
 }
 
 // A mail that was put together again has another number by now, and is sent under its first.
-std::string firstNumberIn(const WebMailApiSession& api) {
-    const std::string first = api.field("firstNumber");
+std::string sentAs(const WebMailApiSession& api) {
+    const std::string first = api.field("sentAs");
     return first.empty() ? api.field("number") : first;
 }
 
@@ -220,8 +219,8 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields 
         return errorResponse("errorSaveDraft");
     }
 
-    if (const std::string first = firstNumberIn(api); !first.empty())
-        api.context().compositions.noteDraft(api.userName(), *stored, first);
+    if (const std::string number = sentAs(api); !number.empty())
+        api.context().compositions.noteDraft(api.userName(), *stored, number);
     // For good, or the versions of a draft would fill the mailbox.
     if (const auto& former = compose.draft)
         logDeletion(api, *former, api.account().undoCopies(webMailClient, {former->uid}, former->folder));
@@ -264,13 +263,12 @@ void endOtherCopy(WebMailApiSession& api) {
 // with another text; a mail that has gone takes no corrections, and its owner must know.
 BaseVM finishOnce(WebMailApiSession& api, Finish how) {
     ComposeFields fields = readComposeForm(api);
-    const std::string first = firstNumberIn(api);
-    if (first.empty()) return finish(api, how, std::move(fields));
+    const std::string number = sentAs(api);
+    if (number.empty()) return finish(api, how, std::move(fields));
 
     Compositions& compositions = api.context().compositions;
-    const auto turn = compositions.turnAt(api.userName(), first);
-    const std::scoped_lock hold(*turn);
-    const std::string sending = Compositions::sendingOf(api.userName(), first);
+    const auto turn = compositions.turnAt(api.userName(), number);
+    const std::string sending = Compositions::sendingOf(api.userName(), number);
     const std::string composition =
         how == Finish::send ? sending : Compositions::savingOf(api.userName(), api.field("number"));
     const std::uint32_t form = markOf(api, fields);

@@ -157,7 +157,7 @@ private:
         });
     }
 
-    std::string firstNumber() const {
+    std::string sentAs() const {
         if (!compose_.draft) return uintToString(compose_.number);
         return api_.context().compositions.numberOfDraft(api_.userName(), compose_.draft->uid);
     }
@@ -177,7 +177,7 @@ private:
             {"uid", textToULong(api_.query("uid"))},
             {"mode", mode_},
             {"number", compose_.number},
-            {"firstNumber", firstNumber()},
+            {"sentAs", sentAs()},
             {"folder", folder.getName()},
             {"page", folder.pager().getPage()},
             {"canComposeHtml", api_.settings().allowHTMLComposing},

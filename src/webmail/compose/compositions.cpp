@@ -38,13 +38,8 @@ void Compositions::noteDraft(std::string_view user, std::uint32_t uid, std::stri
     finished_.change(draftOf(user, uid), [&](const auto&) { return std::string(number.substr(0, 20)); });
 }
 
-std::shared_ptr<std::mutex> Compositions::turnAt(std::string_view user, std::string_view number) {
-    const std::scoped_lock hold(lock_);
-    std::erase_if(turns_, [](const auto& one) { return one.second.expired(); });
-    std::weak_ptr<std::mutex>& known = turns_[nameOf(user, number, "")];
-    auto turn = known.lock();
-    if (!turn) known = turn = std::make_shared<std::mutex>();
-    return turn;
+NamedTurns::Hold Compositions::turnAt(std::string_view user, std::string_view number) {
+    return {turns_, nameOf(user, number, "")};
 }
 
 std::optional<Compositions::Finished> Compositions::find(std::string_view composition) {

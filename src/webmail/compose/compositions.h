@@ -2,17 +2,14 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 
 #include "core/files/timed_notes.h"
+#include "core/jobs/named_turns.h"
 #include "core/text/json.h"
-#include "platform/mutex.h"
 namespace ovx {
 
 // Each mail that somebody begins to write has a number, under which it is sent once. A browser whose connection breaks
@@ -40,13 +37,12 @@ public:
     };
     // Whoever finishes a mail holds its turn while he looks, sends and notes it: others who have it open wait, and then
     // find what has become of it.
-    std::shared_ptr<std::mutex> turnAt(std::string_view user, std::string_view number);
+    NamedTurns::Hold turnAt(std::string_view user, std::string_view number);
     std::optional<Finished> find(std::string_view composition);
     void keep(std::string_view composition, const Finished& finished);
 
 private:
-    platform::Mutex lock_;
-    std::unordered_map<std::string, std::weak_ptr<std::mutex>> turns_ GUARDED_BY(lock_);
+    NamedTurns turns_;
     std::atomic<std::uint64_t> last_;  // never again after a restart either: it begins with the time
     // A computer that was put to sleep with the form open wakes after a holiday.
     TimedNotes finished_{std::chrono::days(21)};

@@ -354,6 +354,8 @@ journey("a draft keeps its files, though answers are lost", usual, async (page, 
     await told(page, "The draft is saved.");
     assert.equal(await server.count("ann", "Drafts"), 1);
 
+    // What is removed before it is known what has arrived stays away.
+    await pressWithoutAnswer(page, server, "Save draft");
     await button(page, "Remove one.txt").click();
     await send(page);
     const sent = await arrived(server, "bob");

@@ -48,7 +48,7 @@ export function Compose({ query }: { query: URLSearchParams }) {
                     return undefined; // one can write without it
                 });
                 const opened = await composition.open(calls);
-                return { book, opened: { ...opened, body: composition.withPictures(opened.body) } };
+                return { book, opened: { ...opened, body: composition.parts.withPictures(opened.body) } };
             },
             { signal },
         ),
@@ -73,6 +73,7 @@ function Writing({
     book?: AddressBook;
 }) {
     const element = useRef<HTMLFormElement>(null);
+    const { parts } = composition;
     const [withCopies, setWithCopies] = useState(!!(opened.ccs || opened.bccs));
     const [table] = useState(() => headTable(opened, book));
     const form = useForm(
@@ -80,7 +81,7 @@ function Writing({
         letterOf(opened),
     );
     const { html, body, importance } = form.values;
-    const attachments = useStore(composition.files).filter(({ isPicture }) => !isPicture);
+    const attachments = useStore(parts).filter(({ isPicture }) => !isPicture);
     const uploads = useUploads();
     const [savedAttachments, setSavedAttachments] = useState(attachments);
     const [saving, setSaving] = useState(false);
@@ -106,7 +107,7 @@ function Writing({
                 attempt(() =>
                     composition
                         .revive()
-                        .then(() => latest.current.set({ body: composition.withPictures(latest.current.values.body) })),
+                        .then(() => latest.current.set({ body: parts.withPictures(latest.current.values.body) })),
                 );
         });
     }, []);
@@ -127,7 +128,7 @@ function Writing({
         finishing.catch((error) => {
             const isGone = error instanceof Problem && error.key === "errorPictureGone";
             if (isGone && latest.current.values.body === body)
-                form.set({ body: composition.withPictures(String(error.data.body)) });
+                form.set({ body: parts.withPictures(String(error.data.body)) });
             throw error;
         });
 
@@ -169,7 +170,7 @@ function Writing({
         const typedMeanwhile = latest.current.values;
         form.reset(letter);
         form.set(typedMeanwhile);
-        setSavedAttachments(composition.files.value.filter(({ isPicture }) => !isPicture));
+        setSavedAttachments(parts.value.filter(({ isPicture }) => !isPicture));
         renamePlace(composeAddress("edit", composition.opening.folder!, composition.opening.uid!));
     }
 
@@ -191,7 +192,7 @@ function Writing({
     const attachStored = async () =>
         Promise.all((await pickStoredFiles()).map((name) => composition.attachStored(name)));
     const storePicture = async (file: File) =>
-        composition.pictureAddress(await uploads.start(file, (options) => composition.attach(file, options, true)));
+        parts.pictureAddress(await uploads.start(file, (options) => composition.attach(file, options, true)));
 
     return (
         <DropZone text="Drop files to attach them" onFiles={attach}>
@@ -224,7 +225,7 @@ function Writing({
                             value={body}
                             onChange={(body) => form.set({ body })}
                             storePicture={storePicture}
-                            isStored={composition.hasPicture}
+                            isStored={parts.hasPicture}
                         />
                     ) : (
                         <textarea
