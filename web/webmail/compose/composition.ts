@@ -45,8 +45,8 @@ type Letter = Fields & { body: string };
  * The message being written, as far as the server holds it: its files, and what it answers or replaces.
  *
  * What belongs to it is what the page shows. The server forgets it with the session, and where no answer came nobody
- * knows what it has. So before the next request it is made to hold the same again, as far as that can still be had.
- * What cannot, it names when the message is to be sent or saved.
+ * knows what it has. So before the next request `settle` makes it hold the same again, as far as that can still be
+ * had. What cannot, it names when the message is to be sent or saved.
  */
 export class Composition {
     readonly parts = new Parts([]);
@@ -65,10 +65,10 @@ export class Composition {
         this.opening = original;
     }
 
-    /** Shows what it begins with. Of the parts of an earlier form, those that were removed since stay away. */
-    async open(calls: Calls, earlier: Part[] = []): Promise<ComposeForm> {
+    /** Shows what it begins with. Of the parts that a draft was `saved` with, those that were removed since stay away. */
+    async open(calls: Calls, saved: Part[] = []): Promise<ComposeForm> {
         const form = await this.begin(calls);
-        const removed = earlier.filter(({ name }) => !this.parts.value.some((part) => part.name === name));
+        const removed = saved.filter(({ name }) => !this.parts.value.some((part) => part.name === name));
         this.parts.value = form.attachments ?? [];
         this.parts.notePictures(form.body);
         this.heldIn = calls.sessionId;
@@ -76,6 +76,7 @@ export class Composition {
         return form;
     }
 
+    /** Lets the server hold what it begins with, and no more of what it held of this. */
     private async begin(calls: Calls): Promise<ComposeForm> {
         const query = this.opening;
         const form = await calls.get<ComposeForm>("compose", { ...query, number: this.number });
@@ -145,7 +146,6 @@ export class Composition {
             const form = this.formOf(letter);
             this.posted = { name, form, parts: this.parts.value };
             const reply = await calls.post<Reply>(name, form, query).catch(this.learn);
-            this.heldIn = undefined;
             if (isDraft(reply)) await this.goOnFrom(calls, reply);
             return reply;
         });
