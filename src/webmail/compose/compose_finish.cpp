@@ -219,8 +219,8 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields 
         return errorResponse("errorSaveDraft");
     }
 
-    if (const std::string number = sentAs(api); !number.empty())
-        api.context().compositions.noteDraft(api.userName(), *stored, number);
+    if (const std::string first = sentAs(api); !first.empty())
+        api.context().compositions.noteDraft(api.userName(), *stored, first);
     // For good, or the versions of a draft would fill the mailbox.
     if (const auto& former = compose.draft)
         logDeletion(api, *former, api.account().undoCopies(webMailClient, {former->uid}, former->folder));
@@ -263,12 +263,12 @@ void endOtherCopy(WebMailApiSession& api) {
 // with another text; a mail that has gone takes no corrections, and its owner must know.
 BaseVM finishOnce(WebMailApiSession& api, Finish how) {
     ComposeFields fields = readComposeForm(api);
-    const std::string number = sentAs(api);
-    if (number.empty()) return finish(api, how, std::move(fields));
+    const std::string first = sentAs(api);
+    if (first.empty()) return finish(api, how, std::move(fields));
 
     Compositions& compositions = api.context().compositions;
-    const auto turn = compositions.turnAt(api.userName(), number);
-    const std::string sending = Compositions::sendingOf(api.userName(), number);
+    const auto turn = compositions.turnAt(api.userName(), first);
+    const std::string sending = Compositions::sendingOf(api.userName(), first);
     const std::string composition =
         how == Finish::send ? sending : Compositions::savingOf(api.userName(), api.field("number"));
     const std::uint32_t form = markOf(api, fields);

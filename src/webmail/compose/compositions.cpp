@@ -18,8 +18,8 @@ Compositions::Compositions()
           std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::system_clock::now().time_since_epoch())
               .count())) {}
 
-std::string Compositions::sendingOf(std::string_view user, std::string_view number) {
-    return nameOf(user, number, " send");
+std::string Compositions::sendingOf(std::string_view user, std::string_view first) {
+    return nameOf(user, first, " send");
 }
 std::string Compositions::savingOf(std::string_view user, std::string_view number) {
     return nameOf(user, number, " save");

@@ -26,17 +26,18 @@ public:
     std::string numberOfDraft(std::string_view user, std::uint32_t uid);
     void noteDraft(std::string_view user, std::uint32_t uid, std::string_view number);  // which was stored as that
 
-    // The names under which it is noted what has become of a mail.
-    static std::string sendingOf(std::string_view user, std::string_view number);
+    // The names under which it is noted what has become of a mail. It is sent once, under its first number; whenever
+    // its draft is saved it gets another one, and can be saved again.
+    static std::string sendingOf(std::string_view user, std::string_view first);
     static std::string savingOf(std::string_view user, std::string_view number);
 
-    // What was posted last under a name: whose it is, its number, and what was to be done with it.
+    // What was posted last under such a name.
     struct Finished {
         std::uint32_t form = 0;  // tells it from another
         JsonValue answer = {};
     };
     // Whoever finishes a mail holds its turn while he looks, sends and notes it: others who have it open wait, and then
-    // find what has become of it.
+    // find what has become of it. Without a number it is the turn of all that the user sends.
     NamedTurns::Hold turnAt(std::string_view user, std::string_view number);
     std::optional<Finished> find(std::string_view composition);
     void keep(std::string_view composition, const Finished& finished);
