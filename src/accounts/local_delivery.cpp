@@ -52,7 +52,7 @@ private:
         bool hasArrived() const { return !obstacle && isHere(reach); }
         bool goesOn() const { return !obstacle && !isHere(reach); }
     };
-    // It has the message once, or has it not, whatever names the message has for it.
+    // It is asked once, by however many names the message is for it, and its answer holds for all of them.
     struct Mailbox {
         std::vector<std::string> names = {};
         bool isForMany = false;  // it gathers the mail of others: its copy says which of them it is for
@@ -137,7 +137,7 @@ private:
         return {{to.reach}};
     }
     Outcome deliverToUser(std::size_t index, const Registry::Destination& to) {
-        // Whom a redirection has named since, and many share a mailbox, has a copy of his own there.
+        // The copy for many names those whom the message was for at first. Whoever comes by a redirection gets his own.
         Mailbox own{.names = {to.isFor()}, .isForMany = true};
         Mailbox& mailbox = to.isGathered && index >= countAtFirst_ ? own : mailboxes_[to.ownAddress()];
         if (!mailbox.outcome) mailbox.outcome = putInto(mailbox, to, mail_.getRecipient(index));
@@ -152,7 +152,7 @@ private:
                                            ? account->deliverEmail(client_, *text, {}, &newMails_, hurry_, recipient)
                                            : MailDelivery{MessageId::accountAccessFailed};
         if (!delivered.onward.empty()) sendOn(delivered, account->getEmailAddress());
-        if (delivered && !delivered.isOnlyRedirected) mail_.setLearned({});
+        if (delivered && !delivered.isOnlyRedirected) mail_.setLearned({});  // one stored copy says so
         const MessageId code = delivered.error();
         if (delivered || code == MessageId::deletedByAccountFilter) return {{to.reach}};
         Outcome why{refusalOf(code)};
@@ -172,15 +172,15 @@ private:
 
     // With the message itself, or with a copy where that would name too many.
     void sendOn(const MailDelivery& delivered, const EmailAddress& redirector) {
+        if (delivered.isOnlyRedirected || !delivered) {  // when the message comes to it again, it stays there
+            EmailEnvelope envelope = mail_.getEnvelope();
+            envelope.passedAccounts.add(redirector.getAddress());
+            mail_.setEnvelope(std::move(envelope));
+        }
         const bool isFull = mail_.getRecipientCount() + delivered.onward.size() > EmailEnvelope::mostRecipients;
         EmailPtr copy = isFull ? copyEmail(mail_) : nullptr;
         if (copy) copy->clearRecipients();
         Email& carrier = copy ? *copy : mail_;
-        if (delivered.isOnlyRedirected || !delivered) {  // its own copy may come again, but goes no further
-            EmailEnvelope envelope = carrier.getEnvelope();
-            envelope.passedAccounts.add(redirector.getAddress());
-            carrier.setEnvelope(std::move(envelope));
-        }
         for (const EmailAddress& address : delivered.onward) {
             Recipient next(address);
             next.broughtBy = redirector.getAddress();

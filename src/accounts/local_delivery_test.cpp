@@ -699,6 +699,36 @@ TEST_F(AccountsDelivery, RedirectsWithACopyWhatNamesTooManyAlready) {
     EXPECT_EQ(join(made[0]->getRecipients()), "x@far.org ");
 }
 
+// Its own copy waits for room, and comes again without what it has sent on.
+TEST_F(AccountsDelivery, AFullAccountRedirectsOnceWhatNamesTooManyAlready) {
+    Group group = *registry.findGroup(defaultGroupName);
+    group.useMaxAccountSizeKB = true;
+    group.maxAccountSizeKB = 4;
+    registry.groups.put(group);
+    load();
+    const auto makeLarge = [] {
+        EmailPtr mail = TestEmails::make("Subject: Hello\n\n" + std::string(3000, 'x'));
+        (void)mail->addRecipient(EmailAddress("ann@a.com"), 1, false);
+        return mail;
+    };
+    EXPECT_EQ(deliver(*makeLarge()), "");
+    Redirection redirection;
+    redirection.enabled = redirection.stillDeliver = true;
+    ASSERT_TRUE(redirection.addAddress(EmailAddress("x@far.org")));
+    ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->save(redirection));
+
+    const EmailPtr mail = makeLarge();
+    EmailEnvelope envelope = mail->getEnvelope();
+    envelope.recipients.resize(EmailEnvelope::mostRecipients, EmailAddress("y@far.org"));
+    mail->setEnvelope(envelope);
+    EXPECT_EQ(deliver(*mail), "ann@a.com ");
+    EXPECT_EQ(made.size(), 1u);
+    mail->clearRecipients();
+    (void)mail->addRecipient(EmailAddress("ann@a.com"), 1, false);
+    EXPECT_EQ(deliver(*mail), "ann@a.com ");
+    EXPECT_EQ(join(mail->getRecipients()), "");
+}
+
 TEST_F(AccountsDelivery, AnAccountStaysOpenForTheNextMailUnseen) {
     load();
     EmailPtr mail = make({"ann@a.com"});
