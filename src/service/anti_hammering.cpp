@@ -136,7 +136,7 @@ void AntiHammering::makeUpFor(const std::string& domain, const Culprit& stranger
     const auto wrong = strangers_.find(strangers);
     if (wrong == strangers_.end()) return;
     std::erase_if(wrong->second, [&](const std::string& one) { return domainIn(one) == domain; });
-    if (wrong->second.size() < mostStrangers * limits_->maxFailedAttempts) entries_.erase(strangers);
+    if (wrong->second.size() < mostStrangers * limits_->maxFailedAttempts) changed_ |= entries_.erase(strangers) > 0;
 }
 
 bool AntiHammering::exportBlockedList(std::string_view file) const {

@@ -14,8 +14,8 @@ ConnectionMonitor::ConnectionMonitor(ConnectionMonitoring& all, const IPAddress&
     std::scoped_lock hold(all_.lock_);
     all_.connections_[remote_].insert(&attention_);
     const std::string place = SharedPlaces::strangersAt(remote_);
-    (void)all_.strangers_.enter(connection_, {place});
-    news_ = all_.strangers_.reduce(place, most, settlingTime);
+    news_ = all_.strangers_.enter(connection_, {place}).news;  // then the next line has none
+    news_ += all_.strangers_.reduce(place, most, settlingTime);
 }
 
 ConnectionMonitor::~ConnectionMonitor() {

@@ -9,6 +9,7 @@
 #include "service/connection_monitoring.h"
 #include "service/login_passwords.h"
 #include "service/mail_send_usage.h"
+#include "testing/test_folder.h"
 namespace ovx {
 namespace {
 using std::chrono::milliseconds;
@@ -44,6 +45,12 @@ TEST(ConnectionMonitoring, TheLimitOfAnAddressLeavesTimeToLogIn) {
     EXPECT_TRUE(first.hasLeft);
     EXPECT_FALSE(user.hasLeft || second.hasLeft || third.hasLeft || fourth.hasLeft || other.hasLeft);
     EXPECT_THAT(fourth.entry.news(), ::testing::HasSubstr("10.0.0.1 holds 3 of 4"));
+    clock.advance(seconds(1));
+    Connection fifth(all, "10.0.0.1");
+    EXPECT_EQ(fifth.entry.news(), "") << "told a moment ago";
+    clock.advance(seconds(60));
+    Connection sixth(all, "10.0.0.1");
+    EXPECT_THAT(sixth.entry.news(), ::testing::HasSubstr("2 gave way"));
 }
 
 class AntiHammeringTest : public testing::Test {
@@ -173,8 +180,9 @@ TEST_F(AntiHammeringTest, WhoIsKnownShutsOutHimselfAlone) {
     for (const char* name : {"bob@example.org", "fay@example.org"})
         EXPECT_TRUE(guard.isShutOut({one, local}, name)) << "strangers do not learn who is known";
 
-    EXPECT_TRUE(guard.exportBlockedList(file() + "x"));
-    EXPECT_EQ(platform::readFile(file() + "x"), "10.0.0.1\r\n") << "it is a guesser's, in whatever way";
+    const TestFolder folder;
+    EXPECT_TRUE(guard.exportBlockedList(folder / "list.txt"));
+    EXPECT_EQ(platform::readFile(folder / "list.txt"), "10.0.0.1\r\n") << "it is a guesser's, in whatever way";
     EXPECT_TRUE(guard.unblock({"10.0.0.1"}));
     EXPECT_EQ(tryOne(one, {"ann", "secret"}), "in");
     for (int i = 5; i < 10; ++i) tryOne(one, {"ann", std::to_string(i)});
@@ -296,6 +304,20 @@ TEST_F(AntiHammeringTest, RemembersForAMonthAndOverARestart) {
                                                  ("edcc984e8c19aa57:" + day) + " 78a8ade030a0e328:" + day + "\r\n"));
     (void)next.load(path);
     EXPECT_TRUE(next.mayOpen({one, local}, "ann@example.org"));
+}
+
+TEST_F(AntiHammeringTest, StrangersWhoAreLetInAgainStayInOverARestart) {
+    const TestFolder folder;
+    (void)guard.load(folder / "state.ini");
+    for (int n = 0; n < 20; ++n) tryOne(one, {"person" + std::to_string(n) + "@example.org", "typo"});
+    EXPECT_FALSE(guard.mayOpen({one, local}, "new@example.org"));
+    EXPECT_TRUE(guard.saveIfChanged());
+    enter(one, "person1@example.org");
+    EXPECT_TRUE(guard.mayOpen({one, local}, "new@example.org"));
+    EXPECT_TRUE(guard.saveIfChanged());
+    AntiHammering next(dns);
+    (void)next.load(folder / "state.ini");
+    EXPECT_TRUE(next.mayOpen({one, local}, "new@example.org"));
 }
 
 // Whoever has IPv6 can take another address for each try.
