@@ -40,7 +40,7 @@ Candidates findMeant(const Registry& registry, const NewPasswords& newPasswords,
         if (const User* user = domain.users.find(login)) found.push_back({user, &domain});
     const auto isShut = [&](const Candidate& one) { return !registry.isUsable(*one.user, *one.domain); };
     if (!std::ranges::all_of(found, isShut)) std::erase_if(found, isShut);
-    if (found.size() > 1)
+    if (found.size() > 1)  // whoever sets one password after another would learn here who has the same
         std::erase_if(found, [&](const Candidate& one) {
             return newPasswords.areTooMany(one.user->name.str(), (*one.domain)->name.str());
         });

@@ -26,8 +26,8 @@ struct Recipient : EmailAddress {
     Recipient(EmailAddress address) : EmailAddress(std::move(address)) {}
 
     NameList sentOnBy;  // accounts that sent it on to him and kept no copy: it is theirs if he does not take it
-    std::string broughtBy = {};  // the account whose places he takes, as redirections alone have named him
-    bool isNamed = true;         // the sender hears of it if he does not take it, though an account redirects to him
+    std::string broughtBy = {};  // who redirects to him, and whose places he takes; empty if the sender names him, too
+    bool isNamed = true;         // the sender hears of it if he does not take it, also where an account kept a copy
     bool isMember = false;       // of a mailing list: once one member has the message, it goes back to nobody
     bool hasRoom = false;        // in his mailbox: it was promised when the message was accepted
     bool isBackedUp = false;     // this server took it for the first one of his domain

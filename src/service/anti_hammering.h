@@ -39,7 +39,7 @@ class AntiHammering : public AntiHammer {
 public:
     static constexpr std::size_t mostRefusedLogins = 262144;
     static constexpr unsigned mostHiddenRepeats = 20;  // while a failure is remembered
-    static constexpr unsigned mostStrangers = 4;       // who may all be wrong as often as one may
+    static constexpr unsigned mostStrangers = 4;       // all together may be wrong as often as so many people
 
     explicit AntiHammering(DNSResolver& dns) : AntiHammer(dns, {}) {}
     void setAccounts(const LoginPasswords& accounts) { accounts_ = &accounts; }  // before any login

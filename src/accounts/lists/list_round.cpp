@@ -230,7 +230,8 @@ void ListRound::askMembers(Email& copy, Mails& made) {
     copy.setEnvelope(std::move(envelope));
 }
 
-// It is the original, in other words, for the members of a list to which these owners have sent it on.
+// A copy counts as the original, so nobody gets both. If no member takes it, it goes back to these owners, who have
+// sent the original on to the list.
 void ListRound::finishCopy(Email& copy, const EmailEnvelope& original, const NameList& owners) const {
     EmailEnvelope envelope = copy.getEnvelope();
     envelope.passedLists = original.passedLists;

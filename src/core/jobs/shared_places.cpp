@@ -115,7 +115,7 @@ void SharedPlaces::leave(Guest& guest) {
     const auto found = places_.find(&guest);
     if (found == places_.end()) return;
     resize(found->second, 0);
-    const auto [own, customer, isOne, size, since] = found->second;
+    Share *const own = found->second.own, *const customer = found->second.customer;
     if (own->second == 0) shares_.erase(own->first);
     if (customer && customer->second == 0) customers_.erase(customer->first);
     places_.erase(found);

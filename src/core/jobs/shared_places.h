@@ -61,8 +61,8 @@ public:
         std::string news;
         explicit operator bool() const { return isAdmitted; }
     };
-    // A place of that size; who holds nothing else gets any. For a guest who is there it is his new size, and a refusal
-    // leaves him the old one.
+    // A place of that size. It may be larger than `each` where its holder has no other, and than `all` where nobody
+    // has. For a guest who is there it is his new size, and a refusal leaves him the old one.
     [[nodiscard]] Answer enter(Guest& guest, const Holder& holder, std::uint64_t size = 1);
     void moveTo(Guest& guest, const Holder& holder);  // he has logged in
     void leave(Guest& guest);                         // whether he is still there or not
