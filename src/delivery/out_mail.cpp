@@ -1,7 +1,7 @@
 #include "delivery/out_mail.h"
 
 #include <algorithm>
-#include <map>
+#include <set>
 
 #include "accounts/accounts.h"
 #include "core/jobs/shared_places.h"
@@ -58,32 +58,32 @@ OutMail::Queued OutMail::addToQueue(Email& mail) {
     const std::shared_lock folder(folderLock_);
     gate.unlock();
     const OutMailHolder sender = senderOf(mail);
-    std::map<OutMailHolder, bool> holders;  // and who has room
-    for (const OutMailHolder& one : holdersOf(mail.getRecipients(), sender)) holders[one] = false;
-    Places places(1);
-    const auto ownPlaces = places.begin();
+    std::vector<OutMailHolder> holders = holdersOf(mail.getRecipients(), sender);
+    std::set<OutMailHolder> waiting;
+    Places::iterator places;
     {
         const Lock hold(lock_);
-        for (auto& [holder, isAdmitted] : holders)
-            if ((isAdmitted = hasRoom(holder))) ownPlaces->merge(withCustomers({holder}));
-        if (!ownPlaces->empty()) comingIn_.splice(comingIn_.end(), places);
+        std::ranges::copy_if(holders, std::inserter(waiting, waiting.end()),
+                             [this](const OutMailHolder& one) NEEDS_LOCK(lock_) { return !hasRoom(one); });
+        std::erase_if(holders, [&](const OutMailHolder& one) { return waiting.contains(one); });
+        if (!holders.empty()) places = comingIn_.insert(comingIn_.end(), withCustomers(holders));
     }
     std::vector<Recipient> now, later;
-    for (const Recipient& one : mail.getRecipients()) (holders[holderOf(one, sender)] ? now : later).push_back(one);
-    if (!later.empty()) {
+    for (const Recipient& one : mail.getRecipients())
+        (waiting.contains(holderOf(one, sender)) ? later : now).push_back(one);
+    if (!waiting.empty()) {
         std::string names;
-        for (const auto& [holder, isAdmitted] : holders)
-            if (!isAdmitted) names.append(names.empty() ? "" : ", ").append(holder.name);
+        for (const OutMailHolder& one : waiting) names.append(names.empty() ? "" : ", ").append(one.name);
         log().logResult("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB: Queue full for " + names + ".",
                         false);
     }
-    if (now.empty()) return Queued::full;
+    if (now.empty()) return Queued::noRoomYet;
 
     mail.setRecipients(std::move(now));
-    const bool isSafe = store(mail, sender, ownPlaces);
+    const bool isSafe = store(mail, sender, places);
     if (!isSafe) std::ranges::copy(mail.getRecipients(), std::back_inserter(later));
     mail.setRecipients(std::move(later));
-    return !isSafe ? Queued::notNow : mail.getRecipients().empty() ? Queued::yes : Queued::full;
+    return !isSafe ? Queued::notNow : mail.getRecipients().empty() ? Queued::yes : Queued::noRoomYet;
 }
 
 // The places are taken until the message has its own.
@@ -92,7 +92,7 @@ bool OutMail::store(const Email& mail, const OutMailHolder& sender, Places::iter
     const auto queued = std::make_shared<QueuedMail>(queueFolder());
     platform::Done isSafe = queued->create(mail, sign(mail, *settings().get()), sequence_++, sender);
     const std::string size = kbText(*queued);
-    bool isAtWork = false;
+    bool isAtWork = false, isRoomLeft = false;
     OutMailQueue::Number number = 0;
     {
         const Lock hold(lock_);
@@ -102,6 +102,7 @@ bool OutMail::store(const Email& mail, const OutMailHolder& sender, Places::iter
             OutMailQueueEntry entry(*queued);
             entry.mail = queued;
             number = queue_.add(std::move(entry));
+            isRoomLeft = hasRoom(sender);
         }
         wake_.notify_all();
     }
@@ -115,6 +116,7 @@ bool OutMail::store(const Email& mail, const OutMailHolder& sender, Places::iter
     else
         log().logError("Add Email To Queue", uintToString(mail.getSizeKB()) + " KB",
                        statusOf(isSafe, MessageId::accessFailed));
+    if (isRoomLeft) roomBell_();
     return bool(isSafe);
 }
 
@@ -258,7 +260,7 @@ void OutMail::endWork() {
 }
 
 void OutMail::interrupt(Transfer& transfer) {
-    transfer.isInterrupted |= !transfer.hasEnded;
+    if (transfer.stage < Stage::isLeaving) transfer.stage = Stage::isLeaving;
     transfer.job->requestCancel();
 }
 // Recipients who have the message are done; for the others an interrupted attempt does not count.
@@ -269,7 +271,7 @@ QueuedMail::Left OutMail::endTransfer(Transfer& transfer) {
         bytesIn_ += transfer.job->getBytesReceived();
         bytesOut_ += transfer.job->getBytesSent();
     }
-    return transfer.mail->endAttempt(transfer.attempt, transfer.isInterrupted);
+    return transfer.mail->endAttempt(transfer.attempt, transfer.stage != Stage::hasEnded);
 }
 
 void OutMail::requestStop() {
@@ -282,9 +284,12 @@ bool OutMail::isInitialised() const {
     return thread_ && thread_->isRunning();
 }
 void OutMail::settingsChanged() {
-    const Lock hold(lock_);
-    queue_.applySettings(settings().get());
-    wake_.notify_all();
+    {
+        const Lock hold(lock_);
+        queue_.applySettings(settings().get());
+        wake_.notify_all();
+    }
+    roomBell_();
 }
 
 Service::Traffic OutMail::getTraffic() const {
@@ -320,6 +325,7 @@ OutMail::Emptied OutMail::deleteQueueContents() {
             if (!removed && !removed.isAbsent()) trouble = removed.cause();
         }
     }
+    roomBell_();
     log().logResult(action, uintToString(files / 2) + " emails.", platform::Done(trouble));
     const Emptied deleted{files / 2, statusOf(trouble, MessageId::accessFailed)};
     if (!wasRunning) return deleted;

@@ -1,6 +1,8 @@
 #pragma once
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <functional>
 #include <list>
 #include <memory>
 #include <optional>
@@ -43,10 +45,10 @@ public:
     ~OutMail() override;
 
     enum class Queued {
-        yes,       // both files are safe, or the message has no recipient
-        disabled,  // the service is off
-        full,      // or there is room for others alone: keep the message until there is
-        notNow,    // the files cannot be made: keep it and come again
+        yes,        // both files are safe, or the message has no recipient
+        disabled,   // the service is off
+        noRoomYet,  // for those who are left, though perhaps for others: keep it until there is
+        notNow,     // the files cannot be made: keep it and come again
     };
     // Whoever of its recipients is still on the envelope has to wait, or to hear why not.
     [[nodiscard]] Queued addToQueue(Email& mail);
@@ -56,6 +58,8 @@ public:
     // customer. Strangers are one together, with all that they write and cause; there whoever sends it on counts, for
     // himself, so that nobody's mailbox elsewhere holds up what others send on.
     bool hasRoomFor(const Email& mail, const Recipient& recipient) const;
+    // Called when some has come free, or is left after a message has come in. Before anything runs.
+    void setRoomBell(std::function<void()> bell) { roomBell_ = std::move(bell); }
 
     // The notices for the sorter, a signal that there are some, and what came of each.
     const platform::WakeUp& returnsSignal() const { return returnsSignal_; }
@@ -93,11 +97,16 @@ private:
         QueuedMailPtr mail;
         OutMailStarts::Number start = {};
         QueuedMail::Attempt attempt = {};
-        bool isAside = false;                // it had to wait for its host, and others may use its place
+        enum class Stage {
+            hasPlace,
+            isAside,    // it had to wait for its host, and others use its place
+            isLeaving,  // it was interrupted
+            hasEnded,
+            wasCutShort,  // it has ended after an interruption: the attempt does not count, and it comes again
+        } stage = Stage::hasPlace;
         std::optional<IPAddress> host = {};  // to which it has a connection, or makes one
-        bool hasEnded = false, isInterrupted = false;
-        bool isHeldUp = false;  // for another one, or its host has no room for it: it comes again when there is some
     };
+    using Stage = Transfer::Stage;
 
     void settingsChanged() override;
     std::string queueFolder() const { return baseFolder() + "outmail\\"; }
@@ -105,6 +114,7 @@ private:
     using Places = std::list<std::set<OutMailHolder>>;
     bool store(const Email& mail, const OutMailHolder& sender, Places::iterator places);
     OutMailHolder senderOf(const Email& mail) const;
+    // A message takes one place, however many share it: so each of its holders is asked as if he were alone.
     bool hasRoom(const OutMailHolder& holder) const NEEDS_LOCK(lock_);
     std::string sign(const Email& mail, const OutMailSettings& settings) const;
     void logStep(const QueuedMail& mail, std::string_view step) const;
@@ -124,7 +134,10 @@ private:
     std::list<Transfer> takeEnded() NEEDS_LOCK(lock_);  // one or none
     std::chrono::milliseconds makeRoom() NEEDS_LOCK(lock_);
     std::chrono::milliseconds endSlowestLookUp() NEEDS_LOCK(lock_);
-    bool isFull() const NEEDS_LOCK(lock_);
+    unsigned count(Stage stage) const NEEDS_LOCK(lock_) {
+        return unsigned(std::ranges::count(transfers_, stage, &Transfer::stage));
+    }
+    unsigned mostConnected() const;
     bool mayConnect(Transfer& transfer, const IPAddress& host);
     void holdUp(Transfer& transfer) NEEDS_LOCK(lock_);
     void takeBack(Transfer& ended);
@@ -143,12 +156,14 @@ private:
     void keepForLater(const OutMailReturn& undone);
     void finish(const ClaimedOutMail& done);  // nobody waits
     void remove(const ClaimedOutMail& done);
+    void leave(OutMailQueue::Number number);
     void putBack(const ClaimedOutMail& waiting, platform::FileTime notBefore = 0);
     void putBackForLater(const ClaimedOutMail& waiting, OutMailQueue::Action undone);
 
     const MakeOutMailTransfer makeTransfer_;
     RecipientInquiries inquiries_{systems(), settings()};
     LogFile failureLog_;
+    std::function<void()> roomBell_ = [] {};
     std::atomic<bool> lacksAdministrator_{false};  // somebody's mail is for him, and the log says so
     SharedFlush folderFlush_;
     // Taken in this order. Those who add a message share the folder; it is one's own while it is read or emptied, and

@@ -122,6 +122,22 @@ TEST_F(OutMailPlaces, OnlyWhatSomebodySendsOnWaitsForHisRoom) {
     EXPECT_EQ(inbox("bob").size(), 1u);
 }
 
+TEST_F(OutMailPlaces, WhoeverWaitsForRoomComesWhenThereIsSome) {
+    platform::ClockShift clock{std::chrono::milliseconds(0)};
+    changeOutMail([](OutMailSettings& settings) { settings.maxQueueSize = 8, settings.queueLifeMins = 10'000'000; });
+    nextHop.answer("x@far.org", "450 Not now");
+    ASSERT_TRUE(outMail.init() && sorter.init());
+    while (put("ann@a.com")) continue;
+    for (int i = 0; i < 9; ++i) ASSERT_TRUE(sorter.addEmail("SMTP", false, make("ann@a.com")));
+    ASSERT_TRUE(waitUntil([&] {  // each has come in vain so often that it looks every half an hour
+        clock.advance(std::chrono::minutes(1));
+        return sorter.init() && logOf("outmail").size() > 30'000;
+    }));
+    nextHop.answer("x@far.org", "");
+    clock.advance(std::chrono::minutes(10));
+    EXPECT_TRUE(waitUntil([&] { return outMail.init() && listSpool().empty() && listQueue().empty(); }));
+}
+
 // What has gone out takes no place, though others of the same mail still wait.
 TEST_F(OutMailPlaces, WhoeverWaitsHoldsThePlace) {
     setPlaces(8);

@@ -217,7 +217,7 @@ TEST_F(OutMailTest, TheFilesAreTheQueue) {
     start();
     EXPECT_TRUE(waitUntil([&] { return nextHop.recipients() == "w@far.org "; }));
     EXPECT_EQ(queue({"z@far.org"}), OutMail::Queued::yes);
-    EXPECT_EQ(queue({"z@far.org"}), OutMail::Queued::full);
+    EXPECT_EQ(queue({"z@far.org"}), OutMail::Queued::noRoomYet);
     EXPECT_TRUE(containsText(logOf("outmail"), " KB: Queue full for 10.0.0.1.]"));
     EXPECT_TRUE(waitUntil([&] { return nextHop.recipients() == "w@far.org z@far.org "; }));
     outMail.requestStop();  // in the middle of both: it goes on where it was, as soon as it may

@@ -47,9 +47,8 @@ void OutMail::work() {
         std::optional<platform::FileTime> due = loadIsDue_;
         std::chrono::nanoseconds pause = longestWait;
         if (!due && settings->enabled && !isPaused_) {
-            const auto aside = std::ranges::count_if(transfers_, &Transfer::isAside);
-            const bool mayStart = transfers_.size() - std::size_t(aside) < settings->mostConnections();
-            queue_.setFull(transfers_.size() >= mostAside + settings->mostConnections());
+            const bool mayStart = count(Stage::hasPlace) < settings->mostConnections();
+            queue_.keepHeldUp(transfers_.size() >= mostConnected());
             if (const auto choice = queue_.selectNext(platform::now(), mayStart)) {
                 hold.unlock();
                 carryOut(*choice);
@@ -69,17 +68,17 @@ void OutMail::work() {
 
 // Deliveries that have waited long enough for their hosts let others use their places. Answers when the next one will.
 std::chrono::milliseconds OutMail::makeRoom() {
-    const auto aside = unsigned(std::ranges::count_if(transfers_, &Transfer::isAside));
-    if (aside >= mostAside + settings().get()->mostConnections()) return endSlowestLookUp();
+    const unsigned aside = count(Stage::isAside);
+    if (aside >= mostConnected()) return endSlowestLookUp();
     std::chrono::milliseconds soonest = longestWait;
     const auto patienceNow = patienceWithSilence / (1 + aside / manyAside);
     for (Transfer& transfer : transfers_) {
-        if (transfer.isAside) continue;
+        if (transfer.stage != Stage::hasPlace) continue;
         const bool hasHeard = transfer.job->getBytesReceived() > 0;
         const auto left = (hasHeard ? patienceWithHost : patienceNow) - transfer.job->getWaitingTime();
         soonest = std::min(soonest, std::max(left, std::chrono::milliseconds(0)));
         if (left > left.zero()) continue;
-        transfer.isAside = true;
+        transfer.stage = Stage::isAside;
         queue_.stepAside(transfer.start);
         break;
     }
@@ -96,25 +95,22 @@ std::chrono::milliseconds OutMail::endSlowestLookUp() {
     return longestWait;  // it ends at any moment
 }
 
-bool OutMail::isFull() const {
-    const auto connected = std::ranges::count_if(transfers_, [](const Transfer& one) { return one.host.has_value(); });
-    return unsigned(connected) >= mostAside + settings().get()->mostConnections();
-}
+unsigned OutMail::mostConnected() const { return mostAside + settings().get()->mostConnections(); }
 // When even those who wait for their hosts are too many, the host with the most connections, by whatever names, gives
 // up the one that has waited longest for a host with by far fewer. Not for one more of its own, or none would come to
 // its end: that one waits until there is room.
 bool OutMail::mayConnect(Transfer& transfer, const IPAddress& host) {
     const Lock hold(lock_);
-    if (transfer.host || !isFull()) {
+    ByClient<unsigned> connections;
+    unsigned connected = 0;
+    for (const Transfer& one : transfers_)
+        if (one.host) ++connections[*one.host], ++connected;
+    if (transfer.host || connected < mostConnected()) {
         transfer.host = host;
         return true;
     }
-    ByClient<unsigned> connections;
-    for (const Transfer& one : transfers_)
-        if (one.host) ++connections[*one.host];
     const auto claim = [&](const Transfer& one) {
-        const bool isLeaving = one.hasEnded || one.isInterrupted;
-        const bool mayEnd = one.host && one.isAside && !isLeaving && !one.job->awaitsVerdict();
+        const bool mayEnd = one.host && one.stage == Stage::isAside && !one.job->awaitsVerdict();
         return std::tuple(mayEnd, mayEnd ? connections[*one.host] : 0, one.job->getWaitingTime());
     };
     Transfer& leaving = *std::ranges::max_element(transfers_, {}, claim);
@@ -131,25 +127,26 @@ bool OutMail::mayConnect(Transfer& transfer, const IPAddress& host) {
     return true;
 }
 void OutMail::holdUp(Transfer& transfer) {
-    transfer.isHeldUp = true;
     queue_.holdUp(transfer.start);
     interrupt(transfer);
 }
 
 std::list<OutMail::Transfer> OutMail::takeEnded() {
     std::list<Transfer> taken;
-    const auto ended = std::ranges::find_if(transfers_, &Transfer::hasEnded);
+    const auto ended =
+        std::ranges::find_if(transfers_, [](const Transfer& one) { return one.stage >= Stage::hasEnded; });
     if (ended != transfers_.end()) taken.splice(taken.end(), transfers_, ended);
     return taken;
 }
 void OutMail::takeBack(Transfer& ended) {
     const QueuedMail::Left left = endTransfer(ended);
     const OutMailQueue::Number number = ended.start.first;
+    const bool isCutShort = ended.stage != Stage::hasEnded;
     {
         const Lock hold(lock_);
-        queue_.end(ended.start, left, ended.isInterrupted, platform::now());
+        queue_.end(ended.start, left, isCutShort, platform::now());
     }
-    if (!ended.isHeldUp || !left.waiting) settle(number, ended.mail);
+    if (!isCutShort || !left.waiting) settle(number, ended.mail);
     Lock hold(lock_);
     if (!queue_.mayClose(number)) return;
     hold.unlock();
@@ -214,7 +211,7 @@ void OutMail::startTransfer(const OutMailQueue::Choice& choice, const QueuedMail
     transfer.attempt = mail->beginAttempt(choice.domains);
     const auto ended = [this, &transfer] {
         const Lock hold(lock_);
-        transfer.hasEnded = true;
+        transfer.stage = transfer.stage == Stage::isLeaving ? Stage::wasCutShort : Stage::hasEnded;
         wake_.notify_all();
     };
     const bool hasWork = !transfer.attempt.recipients.empty();
@@ -318,8 +315,7 @@ void OutMail::giveUp(QueuedMail::GivenUp who, ClaimedOutMail about) {
             log().logResult("Set Aside Email",
                             mail.getFileName() + ", To=" + one.address.getAddress() + ": " + one.outcome.text.str(),
                             false);
-            const Lock hold(lock_);
-            return queue_.remove(done.about.number);
+            return leave(done.about.number);
         }
         if (fate.isKept) kept.push_back(one);
         if (fate.isTold) told.push_back(one);
@@ -402,8 +398,14 @@ void OutMail::remove(const ClaimedOutMail& done) {
         done.mail->forgetServed();  // it has been confirmed
         return putBackForLater(done, OutMailQueue::Action::finish);
     }
-    const Lock hold(lock_);
-    queue_.remove(done.number);
+    leave(done.number);
+}
+void OutMail::leave(OutMailQueue::Number number) {
+    {
+        const Lock hold(lock_);
+        queue_.remove(number);
+    }
+    roomBell_();
 }
 
 void OutMail::putBack(const ClaimedOutMail& waiting, platform::FileTime notBefore) {

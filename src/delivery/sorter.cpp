@@ -16,6 +16,7 @@ constexpr unsigned mostJobs = 100, mostRepeatingJobs = 50;  // the rest is for w
 constexpr unsigned mostScans = 40, mostScansOfOne = 10;     // the rest is for what needs none
 constexpr unsigned oftenCutShort = 9;
 constexpr std::chrono::milliseconds sortingStopLimit = std::chrono::hours(1);
+using End = SortMail::Pause::End;
 }  // namespace
 
 class Sorter::Thread : public SingleThreadByPool {
@@ -27,7 +28,7 @@ private:
     Sorter& sorter_;
 };
 
-// What mailboxes ring when they are free, which may be after the sorter has gone.
+// What mailboxes and the outgoing queue ring when they have room, which may be after the sorter has gone.
 struct Sorter::Bell {
     explicit Bell(Sorter& owner) : sorter(&owner) {}
     platform::Mutex lock;  // taken before the sorter's
@@ -70,7 +71,12 @@ Sorter::Sorter(GenSystems& systems, OutMail& outMail, EmailScanning& antivirus, 
                       const Lock hold(lock_);
                       return isStopping_ || !isInitialised_;
                   },
-              .ended = [this] { jobEnded(); }} {}
+              .ended = [this] { jobEnded(); }} {
+    outMail.setRoomBell([bell = bell_] {
+        const Lock hold(bell->lock);
+        if (bell->sorter) bell->sorter->queueHasRoom();
+    });
+}
 Sorter::~Sorter() {
     deinit();
     const Lock hold(bell_->lock);
@@ -146,21 +152,28 @@ void Sorter::jobEnded() {
 // --- What waits ---
 
 void Sorter::tryLater(AcceptedMail mail, SortMail::Pause pause) {
-    using End = SortMail::Pause::End;
     mail.scanPlace.reset();
     const Lock hold(lock_);
-    if (pause.end == End::scanPlace && !hasScanPlace(mail.holder)) return waitingForScan_.push_back(std::move(mail));
+    if (pause.end == End::scanPlace && hasScanPlace(mail.holder)) pause = {};
     if (pause.end == End::mailbox && pause.mailboxesFreed != mailboxesFreed_) pause = {};
-    (pause.end == End::mailbox ? waitingForMailbox_ : waiting_)
-        .emplace(platform::steadyNow() + pause.length, std::move(mail));
+    waitingFor(pause.end).emplace(platform::steadyNow() + pause.length, std::move(mail));
+    due_.notify_all();
+}
+void Sorter::comeNow(End end, Waiting::iterator mail) {
+    auto taken = waitingFor(end).extract(mail);
+    taken.key() = platform::steadyNow();
+    waitingFor(End::time).insert(std::move(taken));
     due_.notify_all();
 }
 void Sorter::mailboxIsFree() {
     const Lock hold(lock_);
     ++mailboxesFreed_;
-    const Time now = platform::steadyNow();
-    for (auto& [time, mail] : std::exchange(waitingForMailbox_, {})) waiting_.emplace(now, std::move(mail));
-    due_.notify_all();
+    while (!waitingFor(End::mailbox).empty()) comeNow(End::mailbox, waitingFor(End::mailbox).begin());
+}
+// One comes for each place. If there is still room when he has his own, the queue says so, and the next one comes.
+void Sorter::queueHasRoom() {
+    const Lock hold(lock_);
+    if (!waitingFor(End::room).empty()) comeNow(End::room, waitingFor(End::room).begin());
 }
 
 bool Sorter::hasScanPlace(const std::string& holder) const {
@@ -173,13 +186,12 @@ AcceptedMail::ScanPlace Sorter::takeScanPlace(const std::string& holder) {
 void Sorter::passOnScanPlace(const std::string& holder) {
     const Lock hold(lock_);
     scanPlaces_.erase(scanPlaces_.find(holder));
+    Waiting& waiting = waitingFor(End::scanPlace);
     const auto next = std::ranges::find_if(
-        waitingForScan_, [this](const AcceptedMail& mail) NEEDS_LOCK(lock_) { return hasScanPlace(mail.holder); });
-    if (next == waitingForScan_.end()) return;
-    next->scanPlace = takeScanPlace(next->holder);
-    waiting_.emplace(platform::steadyNow(), std::move(*next));
-    waitingForScan_.erase(next);
-    due_.notify_all();
+        waiting, [this](const auto& one) NEEDS_LOCK(lock_) { return hasScanPlace(one.second.holder); });
+    if (next == waiting.end()) return;
+    next->second.scanPlace = takeScanPlace(next->second.holder);
+    comeNow(End::scanPlace, next);
 }
 
 // A message that was under way at many ends of the process is most likely innocent, but may be why the system kills it.
@@ -206,10 +218,10 @@ void Sorter::readSpool() {
 }
 
 void Sorter::work() {
-    const auto timeOf = [](const auto& mails) { return mails.empty() ? Time::max() : mails.begin()->first; };
+    const auto timeOf = [](const Waiting& mails) { return mails.empty() ? Time::max() : mails.begin()->first; };
     Lock hold(lock_);
     while (!isEnding_) {
-        auto& first = timeOf(waiting_) <= timeOf(waitingForMailbox_) ? waiting_ : waitingForMailbox_;
+        Waiting& first = *std::ranges::min_element(waiting_, {}, timeOf);
         const Time due = std::min(timeOf(first), spoolIsDue_.value_or(Time::max()));
         if (due == Time::max() || isStopping_ || running_ >= mostRepeatingJobs) {
             due_.wait(hold);
@@ -268,12 +280,9 @@ void Sorter::deinit() {
     }
     for (PoolJob<SortMail>& job : open) job->requestStop();
     for (PoolJob<SortMail>& job : open) job->stop(sortingStopLimit);
-    std::multimap<Time, AcceptedMail> unfinished;  // they are in the spool
-    std::list<AcceptedMail> unscanned;
+    std::array<Waiting, 4> unfinished;  // they are in the spool
     const Lock hold(lock_);
     unfinished.swap(waiting_);
-    unfinished.merge(waitingForMailbox_);
-    unscanned.swap(waitingForScan_);
     spoolIsDue_.reset();
     isEnding_ = isStopping_ = false;
 }

@@ -350,27 +350,18 @@ void OutMailQueue::delay(Number number, platform::FileTime until) {
 // delay. A shorter life or a longer delay than the general one counts when no route says the opposite.
 OutMailQueue::Limits OutMailQueue::computeLimits(const OutMailSettings& settings,
                                                  const std::vector<std::string>& domains) {
-    const Limits general{settings.queueLifeMins, settings.resendDelayMins};
-    Limits most = general, least = general;
+    std::set<unsigned> lives{settings.queueLifeMins}, delays{settings.resendDelayMins};
     if (settings.useStaticRoutes)
         for (const std::string& domain : domains) {
             const StaticRoute* route = settings.staticRoutes.find(domain);
             if (!route || !route->enabled) continue;
-            if (route->useQueueLifeMins) {
-                most.queueLifeMins = std::max(most.queueLifeMins, route->queueLifeMins);
-                least.queueLifeMins = std::min(least.queueLifeMins, route->queueLifeMins);
-            }
-            if (route->useResendDelayMins) {
-                most.resendDelayMins = std::max(most.resendDelayMins, route->resendDelayMins);
-                least.resendDelayMins = std::min(least.resendDelayMins, route->resendDelayMins);
-            }
+            if (route->useQueueLifeMins) lives.insert(route->queueLifeMins);
+            if (route->useResendDelayMins) delays.insert(route->resendDelayMins);
         }
-    Limits limits;
-    limits.queueLifeMins = most.queueLifeMins > general.queueLifeMins ? most.queueLifeMins : least.queueLifeMins;
-    limits.resendDelayMins =
-        least.resendDelayMins < general.resendDelayMins ? least.resendDelayMins : most.resendDelayMins;
-    if (limits.resendDelayMins == 0) limits.resendDelayMins = 1;
-    return limits;
+    const bool isAnyLonger = *lives.rbegin() > settings.queueLifeMins;
+    const bool isAnySooner = *delays.begin() < settings.resendDelayMins;
+    return {isAnyLonger ? *lives.rbegin() : *lives.begin(),
+            std::max(isAnySooner ? *delays.begin() : *delays.rbegin(), 1u)};
 }
 
 }  // namespace ovx

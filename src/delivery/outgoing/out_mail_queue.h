@@ -82,8 +82,8 @@ public:
     std::optional<platform::FileTime> nextDue() const;  // when to ask again, unless a place is what is missing
     bool isPlaceMissing() const { return starts_.isPlaceMissing(); }
     void stepAside(OutMailStarts::Number start) { starts_.stepAside(start); }
-    void setFull(bool isFull) { starts_.setFull(isFull); }  // there are as many connections as there can be
-    void holdUp(OutMailStarts::Number start);  // its host has the most of them: others go first when it has ended
+    void holdUp(OutMailStarts::Number start);  // its host has the most connections: others go first when it has ended
+    void keepHeldUp(bool isKept) { starts_.keepHeldUp(isKept); }  // while there are as many as there can be
     void end(OutMailStarts::Number start, QueuedMail::Left left, bool isCutShort, platform::FileTime now);
 
     // Nothing when somebody has a claim, or some of it is under way or about to be.

@@ -30,11 +30,11 @@ private:
         OutgoingRoute route;
         std::string localIp;  // to come from; empty: one of the server's own
         unsigned silentHosts = 0;
-        bool leadsHere = false;          // the last host was this server, by a way that only a router knows
-        bool isContinued = false;        // it may take more of the mail, but only with another connection
-        bool wasInVain = false;          // the last one
-        unsigned mostTogether = 0;       // in one transaction; 0: as many as usual
-        std::string_view whyNever = {};  // nobody will ever take it; empty while somebody may
+        bool leadsHere = false;                 // the last host was this server, by a way that only a router knows
+        bool isContinued = false;               // it may take more of the mail, but only with another connection
+        bool wasInVain = false;                 // the last one
+        unsigned mostTogether = asManyAsUsual;  // in one transaction
+        std::string_view whyNever = {};         // nobody will ever take it; empty while somebody may
     };
     struct MXHosts {
         std::vector<DNSAnswer::Record> records;

@@ -87,13 +87,13 @@ std::optional<OutMailStarts::Number> OutMailStarts::first() const {
     const auto fresh = first(Rank::first), repeated = first(Rank::repeated);
     if (fresh && !(repeated && firstTriesInARow_ >= mostFirstTriesInARow)) return fresh;
     if (repeated) return repeated;
-    const auto heldUp = isFull_ ? std::nullopt : first(Rank::heldUp);
+    const auto heldUp = areHeldUpKept_ ? std::nullopt : first(Rank::heldUp);
     return heldUp ? heldUp : first(Rank::ofServer);
 }
 
 bool OutMailStarts::isPlaceMissing() const {
     return std::ranges::any_of(open_, [this](const auto& one) {
-        return !one.second.senders().empty() && !(isFull_ && one.first == Rank::heldUp);
+        return !one.second.senders().empty() && !(areHeldUpKept_ && one.first == Rank::heldUp);
     });
 }
 

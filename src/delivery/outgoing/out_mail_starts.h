@@ -30,7 +30,7 @@ public:
     };
     using Number = std::pair<std::uint64_t, std::size_t>;  // of a message, and of its ways out
     void add(Number number, const Start& start);
-    void setFull(bool isFull) { isFull_ = isFull; }
+    void keepHeldUp(bool isKept) { areHeldUpKept_ = isKept; }
     std::optional<Number> first() const;  // of those who wait and may have a connection
     bool isPlaceMissing() const;          // somebody waits whose destination has room for him
 
@@ -88,7 +88,7 @@ private:
     std::map<Rank, Line> open_;  // who may start: of each open destination the first of two senders
     std::uint64_t clock_ = 0;    // counts whatever happens here
     unsigned firstTriesInARow_ = 0;
-    bool isFull_ = false;
+    bool areHeldUpKept_ = false;
 };
 
 }  // namespace ovx

@@ -113,7 +113,7 @@ OutMailStatus OutMailStatus::parse(std::string_view text) {
         waiting.address.sentOnBy.addAll(owners);
         if (hasMember && waiting.address.isMember) waiting.address.sentOnBy.clear();
         waiting.outcome = RecipientOutcome::remembered(*reason);
-        waiting.mostTogether = entry.getUInt("mosttogether").value_or(0);
+        waiting.mostTogether = std::max(entry.getUInt("mosttogether").value_or(asManyAsUsual), 1u);
         waiting.turn = entry.getUInt("turn").value_or(0);
         status.notSentTo.push_back(std::move(waiting));
     }
@@ -156,7 +156,7 @@ std::string OutMailStatus::text() const {
         waiting.address.saveAddress(*entry, "address");
         saveRecipient(*entry, waiting.address);
         entry->setValue("reason", waiting.outcome.text.str());
-        if (waiting.mostTogether != 0) entry->setUInt("mosttogether", waiting.mostTogether);
+        if (waiting.mostTogether != asManyAsUsual) entry->setUInt("mosttogether", waiting.mostTogether);
         if (waiting.turn != 0) entry->setUInt("turn", waiting.turn);
     }
     section = file.addSection("sentto");

@@ -1,4 +1,5 @@
 #pragma once
+#include <climits>
 #include <compare>
 #include <set>
 #include <string>
@@ -38,6 +39,9 @@ std::vector<OutMailHolder> holdersOf(Recipients&& recipients, const OutMailHolde
     return holders;
 }
 
+// Recipients in one transaction, where no server has given up at them yet.
+constexpr unsigned asManyAsUsual = UINT_MAX;
+
 // What holds for a queued message from its first moment to its last.
 struct OutMailEnvelope {
     IPAddress originalFromIp;               // of the client that handed the message in
@@ -57,8 +61,8 @@ struct OutMailStatus : OutMailEnvelope {
     struct Waiting {
         Recipient address;
         RecipientOutcome outcome;
-        unsigned mostTogether = 0;  // recipients in one transaction with him: a server has given up at more
-        unsigned turn = 0;          // a server has given up at him, and he comes after all with a smaller one
+        unsigned mostTogether = asManyAsUsual;  // in one transaction with him: a server has given up at more
+        unsigned turn = 0;  // a server has given up at him, and he comes after all with a smaller one
     };
     std::vector<Waiting> notSentTo;
     std::vector<EmailAddress> sentTo;

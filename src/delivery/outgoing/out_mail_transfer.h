@@ -20,7 +20,7 @@ struct OutMailOrder {
     QueuedMailPtr mail;  // in which it notes what each recipient got
     std::vector<EmailAddress> recipients;
     bool isRepeated = false;                                // each of them was asked for before
-    unsigned mostTogether = 0;                              // in one transaction; 0: as many as usual
+    unsigned mostTogether = asManyAsUsual;                  // in one transaction
     std::function<void()> ended;                            // the last thing that a transfer does, whatever came of it
     std::function<bool(const IPAddress&)> mayConnect = {};  // false: it has to end, and comes again
 };

@@ -1,7 +1,6 @@
 #include "delivery/outgoing/queued_mail.h"
 
 #include <algorithm>
-#include <climits>
 #include <numeric>
 #include <random>
 #include <ranges>
@@ -96,8 +95,7 @@ QueuedMail::Loaded QueuedMail::load(std::string_view fileName) {
     if (!text) return text.isAbsent() ? Loaded::gone : Loaded::notNow;
     const std::scoped_lock hold(lock_);
     take(OutMailStatus::parse(*text));
-    isTextFlushed_ = isSaved_ = true;
-    isOwnText_ = false;
+    files_ = Files::found;
     notLoaded_ = platform::getFileSize(getBodyPath()).cause();
     if (notLoaded_.isAbsent() || (places_.empty() && sentTo_.empty())) return Loaded::damaged;
     return notLoaded_ ? Loaded::notNow : Loaded::yes;
@@ -111,20 +109,19 @@ unsigned QueuedMail::getBodySizeKB() const {
 
 QueuedMail::Places QueuedMail::find(std::string_view domain) const {
     const auto domainOf = [this](std::size_t place) NEEDS_LOCK(lock_) { return places_[place].address.getDomain(); };
-    Places found;
-    const auto end = std::ranges::upper_bound(byAddress_, domain, LessNoCase(), domainOf);
-    for (auto next = std::ranges::lower_bound(byAddress_, domain, LessNoCase(), domainOf); next != end; ++next)
-        if (places_[*next].stage == Stage::waits) found.push_back(*next);
+    Places found = whoWait(std::ranges::equal_range(byAddress_, domain, LessNoCase(), domainOf));
     std::ranges::sort(found);  // as the message names them
     return found;
 }
 QueuedMail::Places QueuedMail::find(const EmailAddress& recipient) const {
     const auto addressOf = [this](std::size_t place)
                                NEEDS_LOCK(lock_) -> const EmailAddress& { return places_[place].address; };
+    return whoWait(std::ranges::equal_range(byAddress_, recipient, isBefore, addressOf));
+}
+QueuedMail::Places QueuedMail::whoWait(std::span<const std::size_t> places) const {
     Places found;
-    const auto end = std::ranges::upper_bound(byAddress_, recipient, isBefore, addressOf);
-    for (auto next = std::ranges::lower_bound(byAddress_, recipient, isBefore, addressOf); next != end; ++next)
-        if (places_[*next].stage == Stage::waits) found.push_back(*next);
+    for (const std::size_t place : places)
+        if (places_[place].stage == Stage::waits) found.push_back(place);
     return found;
 }
 void QueuedMail::move(Place& place, Stage to) {
@@ -142,19 +139,15 @@ QueuedMail::Attempt QueuedMail::beginAttempt(const std::vector<std::string>& dom
             Known& known = places_[place].known;
             if (known.outcome.isRefusedForGood()) continue;
             attempt.isRepeated &= known.attempts > 0;
-            if (const unsigned most = known.mostTogether; most != 0)
-                attempt.mostTogether = attempt.mostTogether == 0 ? most : std::min(attempt.mostTogether, most);
+            attempt.mostTogether = std::min(attempt.mostTogether, known.mostTogether);
             attempt.before.emplace_back(place, known);
             places_[place].isAskedFor = true;
-            known = {RecipientOutcome::remembered(known.outcome.text.str()), now, known.attempts + 1,
-                     known.mostTogether, known.turn};
+            known.outcome = RecipientOutcome::remembered(known.outcome.text.str());
+            known.lastAttempt = now;
+            ++known.attempts;
             isChanged_ = true;
         }
-    // Those with whom a server has failed come last: one of them may be the reason. Whoever was asked last before it
-    // did comes after all others, so that nobody always stands in their way.
-    std::ranges::stable_sort(attempt.before, {}, [](const auto& one) {
-        return std::pair(one.second.turn, UINT_MAX - (one.second.mostTogether - 1));  // 0: no limit
-    });
+    std::ranges::stable_sort(attempt.before, Known::isAskedFirst, &std::pair<std::size_t, Known>::second);
     for (const auto& one : attempt.before) attempt.recipients.push_back(places_[one.first].address);
     return attempt;
 }
@@ -165,9 +158,12 @@ QueuedMail::Left QueuedMail::endAttempt(const Attempt& attempt, bool isCutShort)
         Place& place = places_[number];
         place.isAskedFor = false;
         if (place.stage != Stage::waits) continue;
-        if (isCutShort)
-            place.known = {before.outcome, before.lastAttempt, before.attempts, before.mostTogether, place.known.turn};
-        isChanged_ |= isCutShort;
+        if (isCutShort) {
+            const unsigned turn = place.known.turn;
+            place.known = before;
+            place.known.turn = turn;
+            isChanged_ = true;
+        }
         (place.known.outcome.isRefusedForGood() ? left.refused : left.waiting) = true;
     }
     const auto isHere = [](const Place& place) { return place.stage != Stage::left; };
@@ -213,7 +209,7 @@ void QueuedMail::noteServed(const std::vector<EmailAddress>& recipients, bool ke
     // The queue does the same in the end, and looks whether it worked.
     if (count(Stage::left) == places_.size() && !kept)
         (void)removeFiles();
-    else if (!isRemoved_)
+    else if (files_ != Files::removed)
         (void)append(lines);
 }
 
@@ -284,9 +280,9 @@ bool QueuedMail::isServed() const {
 
 platform::Done QueuedMail::makeSafe(SharedFlush& folderFlush, std::chrono::milliseconds patience) {
     std::unique_lock hold(lock_);
-    settled_.wait_for(hold, patience, [this]() NEEDS_LOCK(lock_) { return isSaved_ || isRemoved_; });
-    if (isRemoved_) return {};
-    platform::Done done = isSaved_ ? platform::Done() : useSpare();
+    settled_.wait_for(hold, patience, [this]() NEEDS_LOCK(lock_) { return files_ != Files::spare; });
+    if (files_ == Files::removed) return {};
+    platform::Done done = files_ == Files::spare ? useSpare() : platform::Done();
     hold.unlock();
     if (done) done = folderFlush.flush(folder_);
     if (!done) (void)remove();
@@ -294,11 +290,9 @@ platform::Done QueuedMail::makeSafe(SharedFlush& folderFlush, std::chrono::milli
 }
 // The text first: nobody finds a status and half a message.
 platform::Done QueuedMail::flushText() {
-    if (isTextFlushed_) return {};
+    if (files_ != Files::spare) return {};
     platform::File text(getBodyPath(), platform::File::Open::read);
-    const platform::Done flushed = text.isOpen() ? text.flush() : text.whyNotOpen();
-    isTextFlushed_ = flushed;
-    return flushed;
+    return text.isOpen() ? text.flush() : text.whyNotOpen();
 }
 platform::Done QueuedMail::useSpare() {
     if (const platform::Done flushed = flushText(); !flushed) return flushed;
@@ -306,7 +300,7 @@ platform::Done QueuedMail::useSpare() {
     platform::Done done = spare.isOpen() ? spare.flush() : spare.whyNotOpen();
     spare.close();
     if (done) done = platform::renameOver(getSparePath(), getStatusPath());
-    isSaved_ = done;
+    if (done) files_ = Files::own;
     return done;
 }
 
@@ -321,7 +315,8 @@ void QueuedMail::forgetServed() {
 }
 platform::Done QueuedMail::save() {
     const std::scoped_lock hold(lock_);
-    return isRemoved_ || (isSaved_ && !isChanged_) ? platform::Done() : write();
+    const bool saysAll = files_ != Files::spare && !isChanged_;
+    return files_ == Files::removed || saysAll ? platform::Done() : write();
 }
 platform::Done QueuedMail::write() {
     if (fileName_.empty()) return platform::Cause::absent();
@@ -332,17 +327,16 @@ platform::Done QueuedMail::write() {
         for (Place& place : places_)
             if (place.stage != Stage::left) place.inFile = next++;
         isChanged_ = false;
-        isOwnText_ = true;
-        if (!std::exchange(isSaved_, true)) (void)platform::removeFile(getSparePath());
+        if (std::exchange(files_, Files::own) == Files::spare) (void)platform::removeFile(getSparePath());
     }
     settled_.notify_all();
     return saved;
 }
 platform::Done QueuedMail::append(std::string_view lines) {
-    if (isSaved_ && isOwnText_) {
+    if (files_ == Files::own) {
         platform::File file(getStatusPath(), platform::File::Open::write);
         if (file.isOpen() && file.write(lines) && file.flushData()) return {};
-        isOwnText_ = false;  // half a line may stand at its end
+        files_ = Files::found;  // half a line may stand at its end
     }
     isChanged_ = true;
     const platform::Done saved = write();
@@ -372,9 +366,8 @@ OutMailStatus QueuedMail::status(Stage last) const {
 // The status goes first: without it nobody takes the message up again.
 platform::Done QueuedMail::removeFiles() {
     if (const auto removed = platform::removeFile(getStatusPath()); !removed && !removed.isAbsent()) return removed;
-    isRemoved_ = true;
+    if (std::exchange(files_, Files::removed) == Files::spare) (void)platform::removeFile(getSparePath());
     settled_.notify_all();
-    if (!isSaved_) (void)platform::removeFile(getSparePath());
     (void)platform::removeFile(getBodyPath());
     return {};
 }
@@ -384,7 +377,7 @@ platform::Done QueuedMail::remove() {
 }
 bool QueuedMail::isRemoved() const {
     const std::scoped_lock hold(lock_);
-    return isRemoved_;
+    return files_ == Files::removed;
 }
 void QueuedMail::setAside() const {
     (void)platform::renameOver(getBodyPath(), getStatusPath() + ".damaged.txt");

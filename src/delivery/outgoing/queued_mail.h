@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -49,12 +50,17 @@ public:
         RecipientOutcome outcome;
         platform::FileTime lastAttempt = 0;
         unsigned attempts = 0;
-        unsigned mostTogether = 0, turn = 0;  // see `OutMailStatus`
+        unsigned mostTogether = asManyAsUsual, turn = 0;  // see `OutMailStatus`
+        // Those with whom a server has failed come last: one of them may be the reason. Whoever was asked last before
+        // it did comes after all others, so that nobody always stands in their way.
+        static bool isAskedFirst(const Known& a, const Known& b) {
+            return a.turn != b.turn ? a.turn < b.turn : a.mostTogether > b.mostTogether;
+        }
     };
     struct Attempt {
-        std::vector<EmailAddress> recipients;  // who wait there and were not refused
-        bool isRepeated = true;                // each was asked for before
-        unsigned mostTogether = 0;             // in one transaction; 0: as many as usual
+        std::vector<EmailAddress> recipients;   // who wait there and were not refused
+        bool isRepeated = true;                 // each was asked for before
+        unsigned mostTogether = asManyAsUsual;  // in one transaction
         std::vector<std::pair<std::size_t, Known>> before = {};
     };
     Attempt beginAttempt(const std::vector<std::string>& domains);
@@ -98,6 +104,12 @@ public:
 
 private:
     enum class Stage { waits, isGivenUp, left };
+    enum class Files {
+        spare,  // the status lies beside its place: the next start throws both away
+        found,  // an earlier start wrote it, or half a line stands at its end
+        own,    // this object wrote the whole status: lines may follow
+        removed,
+    };
     struct Place {
         Recipient address;
         Known known;
@@ -108,8 +120,10 @@ private:
     using Places = std::vector<std::size_t>;
 
     void take(OutMailStatus status) NEEDS_LOCK(lock_);
-    Places find(std::string_view domain) const NEEDS_LOCK(lock_);  // who wait
+    // Who wait, of these.
+    Places find(std::string_view domain) const NEEDS_LOCK(lock_);
     Places find(const EmailAddress& recipient) const NEEDS_LOCK(lock_);
+    Places whoWait(std::span<const std::size_t> places) const NEEDS_LOCK(lock_);
     std::size_t count(Stage stage) const NEEDS_LOCK(lock_) { return counts_[std::size_t(stage)]; }
     void move(Place& place, Stage to) NEEDS_LOCK(lock_);
     OutMailStatus status(Stage last) const NEEDS_LOCK(lock_);
@@ -138,11 +152,8 @@ private:
     bool memberHasIt_ GUARDED_BY(lock_) = false;
     bool isSentOn_ GUARDED_BY(lock_) = false;  // to some, by accounts
     bool warningSent_ GUARDED_BY(lock_) = false;
+    Files files_ GUARDED_BY(lock_) = Files::spare;
     bool isChanged_ GUARDED_BY(lock_) = false;  // and the files do not say so
-    bool isTextFlushed_ GUARDED_BY(lock_) = false;
-    bool isSaved_ GUARDED_BY(lock_) = false;
-    bool isOwnText_ GUARDED_BY(lock_) = true;  // this object wrote the whole status: lines may follow
-    bool isRemoved_ GUARDED_BY(lock_) = false;
 };
 using QueuedMailPtr = std::shared_ptr<QueuedMail>;
 

@@ -172,8 +172,7 @@ bool OutMailSend::Session::offerCredentials() {
 void OutMailSend::Session::transferMail() {
     std::vector<EmailAddress>& recipients = errand_.recipients;
     const std::size_t total = recipients.size();
-    std::size_t most = std::max(send_.settings().maxRcptPerTransaction, 1u);
-    if (errand_.mostTogether != 0) most = std::min<std::size_t>(most, errand_.mostTogether);
+    const std::size_t most = std::min(std::max(send_.settings().maxRcptPerTransaction, 1u), errand_.mostTogether);
     for (std::size_t next = 0;;) {
         if (!sayToAddress("MAIL FROM:", send_.mail().getEnvelope().from)) return;
         if (!isAccepted()) return void(reject());
@@ -306,7 +305,7 @@ void OutMailSend::Session::endSoonerNextTime(std::size_t next) {
     all = std::move(ordered);
     if (!accepted_.empty()) {
         const auto taken = unsigned(accepted_.size());
-        errand_.mostTogether = errand_.mostTogether == 0 ? taken : std::max(taken / 2, 1u);
+        errand_.mostTogether = errand_.mostTogether == asManyAsUsual ? taken : std::max(taken / 2, 1u);
         send_.mail().noteMostTogether(all, errand_.mostTogether);
     }
     const bool isWorthATry = !accepted_.empty() || (isAnybodyElseLeft && !std::exchange(errand_.wasInVain, true));

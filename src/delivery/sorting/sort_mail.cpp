@@ -285,7 +285,10 @@ SortMail::Next SortMail::deliver(AcceptedMail& item) {
     const bool isQueueFull = std::ranges::count(notQueued, Obstacle::busy, &Unserved::obstacle) > 0;
     std::ranges::move(settle(item, std::move(notQueued), isQueueFull ? Obstacle::busy : Obstacle::final),
                       std::back_inserter(waiting));
-    return waitFor(item, std::move(waiting), isBusy ? Next::whenMailboxIsFree : Next::later);
+    return waitFor(item, std::move(waiting),
+                   isBusy        ? Next::whenMailboxIsFree
+                   : isQueueFull ? Next::whenQueueHasRoom
+                                 : Next::later);
 }
 
 std::vector<Unserved> SortMail::deliverRemote(Email& mail) const {
@@ -302,7 +305,8 @@ std::vector<Unserved> SortMail::deliverRemote(Email& mail) const {
         case OutMail::Queued::yes: break;
         case OutMail::Queued::notNow: return left(Obstacle::passing, generalError);
         case OutMail::Queued::disabled: return left(Obstacle::lasting, "The Outgoing Email service is not enabled.");
-        case OutMail::Queued::full: return left(Obstacle::busy, around_.systems.messages.getText(MessageId::tooBusy));
+        case OutMail::Queued::noRoomYet:
+            return left(Obstacle::busy, around_.systems.messages.getText(MessageId::tooBusy));
     }
     return {};
 }
@@ -327,8 +331,10 @@ SortMail::Pause SortMail::pauseFor(Next next, AcceptedMail& item, unsigned mailb
         case Next::whenMailboxIsFree:
             return {std::clamp<milliseconds>(timeHeldUp(item) / 2, shortDelay, retryDelay), Pause::End::mailbox,
                     mailboxesFreed};
-        case Next::whenScansEnd: return {.end = Pause::End::scanPlace};
-        default: return {std::clamp<milliseconds>(timeHeldUp(item) / 8, retryDelay, longDelay)};
+        case Next::whenScansEnd: return {longDelay, Pause::End::scanPlace};
+        default:
+            return {std::clamp<milliseconds>(timeHeldUp(item) / 8, retryDelay, longDelay),
+                    next == Next::whenQueueHasRoom ? Pause::End::room : Pause::End::time};
     }
 }
 

@@ -44,8 +44,9 @@ struct AcceptedMail {
 class SortMail : public SingleThreadByPool {
 public:
     struct Pause {
-        // Its time; that at the latest, when a mailbox that was in somebody's way comes free; a place to be scanned.
-        enum class End { time, mailbox, scanPlace };
+        // Its time; that at the latest, when a mailbox that was in somebody's way comes free or the outgoing queue has
+        // room; a place to be scanned.
+        enum class End { time, mailbox, room, scanPlace };
         std::chrono::milliseconds length{0};
         End end = End::time;
         unsigned mailboxesFreed = 0;  // how many had, before it met its own
@@ -73,7 +74,16 @@ public:
 
 private:
     // What comes after a step.
-    enum class Next { goOn, goOnInParts, later, whenFiltersWork, whenMailboxIsFree, whenScansEnd, nothing };
+    enum class Next {
+        goOn,
+        goOnInParts,
+        later,
+        whenFiltersWork,
+        whenMailboxIsFree,
+        whenQueueHasRoom,
+        whenScansEnd,
+        nothing
+    };
     // What can change in a message that has to wait.
     struct Progress {
         SortingRecord record;
