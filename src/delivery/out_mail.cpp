@@ -284,11 +284,10 @@ bool OutMail::isInitialised() const {
     return thread_ && thread_->isRunning();
 }
 void OutMail::settingsChanged() {
-    {
-        const Lock hold(lock_);
-        queue_.applySettings(settings().get());
-        wake_.notify_all();
-    }
+    Lock hold(lock_);
+    queue_.applySettings(settings().get());
+    wake_.notify_all();
+    hold.unlock();
     roomBell_();
 }
 

@@ -1,5 +1,4 @@
 #pragma once
-#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <functional>
@@ -92,21 +91,21 @@ private:
     class Thread;
     using Lock = std::unique_lock<platform::Mutex>;
     static constexpr platform::FileTime second = 1'000'000'000, retryDelay = 60 * second;
+    enum class Stage {
+        hasPlace,     // one of as many as the settings allow
+        isAside,      // it had to wait for its host, and others use its place
+        isLeaving,    // it was interrupted
+        hasEnded,     // by itself
+        wasCutShort,  // it has left: the attempt does not count, and it comes again
+    };
     struct Transfer {
         PoolJob<OutMailTransfer> job;
         QueuedMailPtr mail;
         OutMailStarts::Number start = {};
         QueuedMail::Attempt attempt = {};
-        enum class Stage {
-            hasPlace,
-            isAside,    // it had to wait for its host, and others use its place
-            isLeaving,  // it was interrupted
-            hasEnded,
-            wasCutShort,  // it has ended after an interruption: the attempt does not count, and it comes again
-        } stage = Stage::hasPlace;
+        Stage stage = Stage::hasPlace;
         std::optional<IPAddress> host = {};  // to which it has a connection, or makes one
     };
-    using Stage = Transfer::Stage;
 
     void settingsChanged() override;
     std::string queueFolder() const { return baseFolder() + "outmail\\"; }
@@ -132,12 +131,10 @@ private:
     // What the queue's thread does, one due message after another, without the lock.
     void work();
     std::list<Transfer> takeEnded() NEEDS_LOCK(lock_);  // one or none
+    unsigned placesTaken() const NEEDS_LOCK(lock_);
+    unsigned mostConnected() const;  // with those aside
     std::chrono::milliseconds makeRoom() NEEDS_LOCK(lock_);
     std::chrono::milliseconds endSlowestLookUp() NEEDS_LOCK(lock_);
-    unsigned count(Stage stage) const NEEDS_LOCK(lock_) {
-        return unsigned(std::ranges::count(transfers_, stage, &Transfer::stage));
-    }
-    unsigned mostConnected() const;
     bool mayConnect(Transfer& transfer, const IPAddress& host);
     void holdUp(Transfer& transfer) NEEDS_LOCK(lock_);
     void takeBack(Transfer& ended);
@@ -156,7 +153,6 @@ private:
     void keepForLater(const OutMailReturn& undone);
     void finish(const ClaimedOutMail& done);  // nobody waits
     void remove(const ClaimedOutMail& done);
-    void leave(OutMailQueue::Number number);
     void putBack(const ClaimedOutMail& waiting, platform::FileTime notBefore = 0);
     void putBackForLater(const ClaimedOutMail& waiting, OutMailQueue::Action undone);
 

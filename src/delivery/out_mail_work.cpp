@@ -47,7 +47,7 @@ void OutMail::work() {
         std::optional<platform::FileTime> due = loadIsDue_;
         std::chrono::nanoseconds pause = longestWait;
         if (!due && settings->enabled && !isPaused_) {
-            const bool mayStart = count(Stage::hasPlace) < settings->mostConnections();
+            const bool mayStart = placesTaken() < settings->mostConnections();
             queue_.keepHeldUp(transfers_.size() >= mostConnected());
             if (const auto choice = queue_.selectNext(platform::now(), mayStart)) {
                 hold.unlock();
@@ -59,16 +59,18 @@ void OutMail::work() {
             if (queue_.isPlaceMissing()) pause = makeRoom();
         }
         if (due) pause = std::min(pause, std::chrono::nanoseconds(*due - platform::now()));
-        if (due || pause < longestWait)
-            wake_.wait_for(hold, pause);
-        else
-            wake_.wait(hold);
+        wake_.wait_for(hold, pause);
     }
 }
 
+unsigned OutMail::placesTaken() const {
+    return unsigned(std::ranges::count(transfers_, Stage::hasPlace, &Transfer::stage));
+}
+unsigned OutMail::mostConnected() const { return mostAside + settings().get()->mostConnections(); }
+
 // Deliveries that have waited long enough for their hosts let others use their places. Answers when the next one will.
 std::chrono::milliseconds OutMail::makeRoom() {
-    const unsigned aside = count(Stage::isAside);
+    const unsigned aside = unsigned(transfers_.size()) - placesTaken();
     if (aside >= mostConnected()) return endSlowestLookUp();
     std::chrono::milliseconds soonest = longestWait;
     const auto patienceNow = patienceWithSilence / (1 + aside / manyAside);
@@ -95,20 +97,19 @@ std::chrono::milliseconds OutMail::endSlowestLookUp() {
     return longestWait;  // it ends at any moment
 }
 
-unsigned OutMail::mostConnected() const { return mostAside + settings().get()->mostConnections(); }
 // When even those who wait for their hosts are too many, the host with the most connections, by whatever names, gives
 // up the one that has waited longest for a host with by far fewer. Not for one more of its own, or none would come to
 // its end: that one waits until there is room.
 bool OutMail::mayConnect(Transfer& transfer, const IPAddress& host) {
     const Lock hold(lock_);
-    ByClient<unsigned> connections;
-    unsigned connected = 0;
-    for (const Transfer& one : transfers_)
-        if (one.host) ++connections[*one.host], ++connected;
-    if (transfer.host || connected < mostConnected()) {
+    const auto connected = std::ranges::count_if(transfers_, [](const Transfer& one) { return one.host.has_value(); });
+    if (transfer.host || unsigned(connected) < mostConnected()) {
         transfer.host = host;
         return true;
     }
+    ByClient<unsigned> connections;
+    for (const Transfer& one : transfers_)
+        if (one.host) ++connections[*one.host];
     const auto claim = [&](const Transfer& one) {
         const bool mayEnd = one.host && one.stage == Stage::isAside && !one.job->awaitsVerdict();
         return std::tuple(mayEnd, mayEnd ? connections[*one.host] : 0, one.job->getWaitingTime());
@@ -315,7 +316,8 @@ void OutMail::giveUp(QueuedMail::GivenUp who, ClaimedOutMail about) {
             log().logResult("Set Aside Email",
                             mail.getFileName() + ", To=" + one.address.getAddress() + ": " + one.outcome.text.str(),
                             false);
-            return leave(done.about.number);
+            const Lock hold(lock_);
+            return queue_.remove(done.about.number);
         }
         if (fate.isKept) kept.push_back(one);
         if (fate.isTold) told.push_back(one);
@@ -398,13 +400,9 @@ void OutMail::remove(const ClaimedOutMail& done) {
         done.mail->forgetServed();  // it has been confirmed
         return putBackForLater(done, OutMailQueue::Action::finish);
     }
-    leave(done.number);
-}
-void OutMail::leave(OutMailQueue::Number number) {
-    {
-        const Lock hold(lock_);
-        queue_.remove(number);
-    }
+    Lock hold(lock_);
+    queue_.remove(done.number);
+    hold.unlock();
     roomBell_();
 }
 

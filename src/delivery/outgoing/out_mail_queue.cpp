@@ -246,8 +246,10 @@ std::optional<OutMailQueue::Choice> OutMailQueue::look(Number number, Waiting& w
     schedule(number, waiting, never);  // until somebody has done it, or the last delivery ends
     if (!action) return {};
     waiting.isClaimed = true;
-    return Choice{
-        *action, number, waiting.entry.fileName, waiting.entry.mail, waiting.limits, waiting.entry.notBefore != 0};
+    return choose(*action, number, waiting);
+}
+OutMailQueue::Choice OutMailQueue::choose(Action action, Number number, const Waiting& waiting) {
+    return {action, number, waiting.entry.fileName, waiting.entry.mail, waiting.limits, waiting.entry.notBefore != 0};
 }
 void OutMailQueue::leaveLine(Number number, Waiting& waiting) {
     for (std::size_t i = 0; waiting.due > 0; ++i) {
@@ -268,15 +270,11 @@ std::optional<OutMailQueue::Choice> OutMailQueue::start(OutMailStarts::Number st
     --waiting.due;
     ++waiting.underWay;
     noteBegun(waiting, true);
-    return Choice{Action::start,
-                  start.first,
-                  waiting.entry.fileName,
-                  waiting.entry.mail,
-                  waiting.limits,
-                  waiting.entry.notBefore != 0,
-                  start,
-                  way.domains,
-                  settings_};
+    Choice choice = choose(Action::start, start.first, waiting);
+    choice.start = start;
+    choice.domains = way.domains;
+    choice.settings = settings_;
+    return choice;
 }
 void OutMailQueue::holdUp(OutMailStarts::Number start) {
     if (const auto found = mails_.find(start.first); found != mails_.end())

@@ -130,6 +130,7 @@ private:
     void leaveLine(Number number, Waiting& waiting);
     void schedule(Number number, Waiting& waiting, platform::FileTime event);
     void schedule(Number number, Waiting& waiting) { schedule(number, waiting, nextEvent(waiting)); }
+    static Choice choose(Action action, Number number, const Waiting& waiting);
     std::optional<Choice> look(Number number, Waiting& waiting, platform::FileTime now);
     std::optional<Choice> start(OutMailStarts::Number number, platform::FileTime now);
 

@@ -287,7 +287,7 @@ SortMail::Next SortMail::deliver(AcceptedMail& item) {
                       std::back_inserter(waiting));
     return waitFor(item, std::move(waiting),
                    isBusy        ? Next::whenMailboxIsFree
-                   : isQueueFull ? Next::whenQueueHasRoom
+                   : isQueueFull ? Next::whenRoom
                                  : Next::later);
 }
 
@@ -334,7 +334,7 @@ SortMail::Pause SortMail::pauseFor(Next next, AcceptedMail& item, unsigned mailb
         case Next::whenScansEnd: return {longDelay, Pause::End::scanPlace};
         default:
             return {std::clamp<milliseconds>(timeHeldUp(item) / 8, retryDelay, longDelay),
-                    next == Next::whenQueueHasRoom ? Pause::End::room : Pause::End::time};
+                    next == Next::whenRoom ? Pause::End::room : Pause::End::time};
     }
 }
 

@@ -74,16 +74,7 @@ public:
 
 private:
     // What comes after a step.
-    enum class Next {
-        goOn,
-        goOnInParts,
-        later,
-        whenFiltersWork,
-        whenMailboxIsFree,
-        whenQueueHasRoom,
-        whenScansEnd,
-        nothing
-    };
+    enum class Next { goOn, goOnInParts, later, whenFiltersWork, whenMailboxIsFree, whenRoom, whenScansEnd, nothing };
     // What can change in a message that has to wait.
     struct Progress {
         SortingRecord record;
