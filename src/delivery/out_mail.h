@@ -142,7 +142,8 @@ private:
     QueuedMailPtr open(const OutMailQueue::Choice& choice);
     void startTransfer(const OutMailQueue::Choice& choice, const QueuedMailPtr& mail);
     // Once nobody is at work at it any more: else whoever ends as the last one does it.
-    void settle(OutMailQueue::Number number, const QueuedMailPtr& mail);
+    void settleIfQuiet(OutMailQueue::Number number, const QueuedMailPtr& mail);
+    void settle(ClaimedOutMail claimed);  // confirms it, or gives up who was refused, or puts it back
 
     EmailPtr compose(OutMailNotice kind, const ClaimedOutMail& about,
                      const std::vector<QueuedMail::Waiting>& failed) const;

@@ -1,4 +1,6 @@
-// What the thread of the outgoing queue does.
+// What the thread of the outgoing queue does, one thing after the other: it takes back a delivery that has ended, reads
+// the folder when that has failed, or carries out what is due. Whoever decides about a message has a claim on it, which
+// ends when the message is put back or removed.
 #include <algorithm>
 #include <tuple>
 
@@ -147,7 +149,7 @@ void OutMail::takeBack(Transfer& ended) {
         const Lock hold(lock_);
         queue_.end(ended.start, left, isCutShort, platform::now());
     }
-    if (!isCutShort || !left.waiting) settle(number, ended.mail);
+    if (!isCutShort || !left.waiting) settleIfQuiet(number, ended.mail);
     Lock hold(lock_);
     if (!queue_.mayClose(number)) return;
     hold.unlock();
@@ -163,13 +165,13 @@ void OutMail::carryOut(const OutMailQueue::Choice& choice) {
     ClaimedOutMail claimed{choice.number, mail, choice.limits};
     switch (choice.action) {
         case Action::start: return startTransfer(choice, mail);
-        case Action::read: return putBack(claimed);
-        case Action::tell: return giveUp(QueuedMail::GivenUp::refused, std::move(claimed));
         case Action::warn:
             if (mail->getEnvelope().tellsSender) logStep(*mail, "Send delivery failure warning.");
             return tellSender(OutMailNotice::delay, std::move(claimed));
         case Action::fail: return giveUp(QueuedMail::GivenUp::everybody, std::move(claimed));
-        case Action::finish: return finish(claimed);
+        case Action::read: return putBack(claimed);
+        case Action::tell:
+        case Action::finish: return settle(std::move(claimed));
     }
 }
 
@@ -239,20 +241,18 @@ void OutMail::startTransfer(const OutMailQueue::Choice& choice, const QueuedMail
         queue_.end(choice.start, left, true, platform::now());
         if (hasWork) return queue_.delay(choice.number, platform::now() + retryDelay);
     }
-    settle(choice.number, mail);
+    settleIfQuiet(choice.number, mail);
 }
 
-void OutMail::settle(OutMailQueue::Number number, const QueuedMailPtr& mail) {
-    std::optional<OutMailQueue::Limits> limits;
-    {
-        const Lock hold(lock_);
-        limits = queue_.claim(number);
-    }
-    if (!limits) return;
-    const ClaimedOutMail claimed{number, mail, *limits};
-    if (mail->isServed()) return finish(claimed);
-    // Who was refused is not asked for again and again until the others have the mail.
-    giveUp(QueuedMail::GivenUp::refused, claimed);
+void OutMail::settleIfQuiet(OutMailQueue::Number number, const QueuedMailPtr& mail) {
+    Lock hold(lock_);
+    const auto limits = queue_.claim(number);
+    hold.unlock();
+    if (limits) settle({number, mail, *limits});
+}
+// Who was refused is not asked for again and again until the others have the mail.
+void OutMail::settle(ClaimedOutMail claimed) {
+    claimed.mail->isServed() ? finish(claimed) : giveUp(QueuedMail::GivenUp::refused, std::move(claimed));
 }
 
 // --- What others hear of it ---
@@ -426,7 +426,7 @@ void OutMail::putBack(const ClaimedOutMail& waiting, platform::FileTime notBefor
     queue_.release(number);
     wake_.notify_all();
     hold.unlock();
-    settle(number, mail);
+    settleIfQuiet(number, mail);
 }
 void OutMail::putBackForLater(const ClaimedOutMail& waiting, OutMailQueue::Action undone) {
     const Lock hold(lock_);
