@@ -1,6 +1,7 @@
 #include "delivery/sorter.h"
 
 #include <algorithm>
+#include <atomic>
 #include <utility>
 
 #include "accounts/accounts.h"
@@ -33,6 +34,7 @@ struct Sorter::Bell {
     explicit Bell(Sorter& owner) : sorter(&owner) {}
     platform::Mutex lock;  // taken before the sorter's
     Sorter* sorter GUARDED_BY(lock);
+    std::atomic<bool> isRoomAwaited{false};  // in the queue, which rings for each mail: most often nobody waits
 };
 
 Sorter::Sorter(GenSystems& systems, OutMail& outMail, EmailScanning& antivirus, EmailFiltering& content)
@@ -73,6 +75,7 @@ Sorter::Sorter(GenSystems& systems, OutMail& outMail, EmailScanning& antivirus, 
                   },
               .ended = [this] { jobEnded(); }} {
     outMail.setRoomBell([bell = bell_] {
+        if (!bell->isRoomAwaited) return;
         const Lock hold(bell->lock);
         if (bell->sorter) bell->sorter->queueHasRoom();
     });
@@ -156,6 +159,7 @@ void Sorter::tryLater(AcceptedMail mail, SortMail::Pause pause) {
     const Lock hold(lock_);
     if (pause.end == End::scanPlace && hasScanPlace(mail.holder)) pause = {};
     if (pause.end == End::mailbox && pause.mailboxesFreed != mailboxesFreed_) pause = {};
+    if (pause.end == End::room) bell_->isRoomAwaited = true;
     waitingFor(pause.end).emplace(platform::steadyNow() + pause.length, std::move(mail));
     due_.notify_all();
 }
@@ -173,7 +177,8 @@ void Sorter::mailboxIsFree() {
 // One comes for each place. If there is still room when he has his own, the queue says so, and the next one comes.
 void Sorter::queueHasRoom() {
     const Lock hold(lock_);
-    if (!waitingFor(End::room).empty()) comeNow(End::room, waitingFor(End::room).begin());
+    bell_->isRoomAwaited = !waitingFor(End::room).empty();
+    if (bell_->isRoomAwaited) comeNow(End::room, waitingFor(End::room).begin());
 }
 
 bool Sorter::hasScanPlace(const std::string& holder) const {
