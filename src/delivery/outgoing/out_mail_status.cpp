@@ -55,7 +55,8 @@ OutMailEnvelope::OutMailEnvelope(const Email& mail, OutMailHolder sender)
       queueEntryTime(platform::now()) {
     const EmailEnvelope& envelope = mail.getEnvelope();
     isFromHost = !envelope.smtpFromHost.empty() && envelope.login.empty() && !envelope.isListCopy &&
-                 std::ranges::all_of(mail.getRecipients(), &Recipient::isNamed);
+                 std::ranges::all_of(mail.getRecipients(),
+                                     [](const Recipient& one) { return one.isNamed && one.broughtBy.empty(); });
 }
 
 std::string OutMailStatus::servedLine(std::size_t place) {

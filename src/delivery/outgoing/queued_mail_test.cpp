@@ -132,6 +132,18 @@ TEST(QueuedMail, TheBestWordOfAnAttemptHoldsAndARefusalOutlivesIt) {
     EXPECT_EQ(mail.getStatus().notSentTo.size(), 3u);
 }
 
+TEST(QueuedMail, AHostHasNotNamedWhomAnAccountRedirectsTo) {
+    const TestEmails emails;
+    const EmailPtr email = TestEmails::make("Subject: s\n\nText");
+    email->setSMTPFromHost("first.far.org");
+    Recipient next("x@far.org");
+    ASSERT_TRUE(email->addRecipient(next, 10, false));
+    EXPECT_TRUE(OutMailEnvelope(*email, {}).isFromHost);
+    next.broughtBy = "ann@a.com";  // who keeps a copy
+    email->setRecipients({next});
+    EXPECT_FALSE(OutMailEnvelope(*email, {}).isFromHost);
+}
+
 TEST(QueuedMail, OneStartAfterTheOtherKnowsWhoHasIt) {
     const TestEmails emails;
     const EmailPtr email = TestEmails::make("Subject: s\n\nText");
