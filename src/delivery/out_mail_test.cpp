@@ -249,6 +249,24 @@ TEST_F(OutMailTest, NothingLeavesThatTheDiskHasNoRoomFor) {
     EXPECT_EQ(outMail.queuedCount(), 0u);
 }
 
+// The status that was written when it came in says that everybody waits.
+TEST_F(OutMailTest, NobodyGetsItTwiceWhileTheDiskIsFull) {
+    ASSERT_EQ(queue({"x@far.org", "y@far.org", "z@far.org"}), OutMail::Queued::yes);
+    const std::size_t roomForThat = onlyStatus().size() + 50;  // but not for what becomes of it
+    ASSERT_TRUE(outMail.deleteQueueContents().status);
+    start();
+    for (const char* later : {"y@far.org", "z@far.org"}) nextHop.answer(later, "450 " + std::string(200, 'n'));
+    {
+        const FullDisk disk(roomForThat);
+        ASSERT_EQ(queue({"x@far.org", "y@far.org", "z@far.org"}), OutMail::Queued::yes);
+        EXPECT_TRUE(hasTried(1));
+    }
+    for (const char* now : {"y@far.org", "z@far.org"}) nextHop.answer(now, "");
+    later(10);
+    EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
+    EXPECT_EQ(nextHop.recipients(), "x@far.org y@far.org z@far.org ");
+}
+
 TEST_F(OutMailTest, DamagedPairsAreSetAside) {
     ASSERT_EQ(queue({"x@far.org"}), OutMail::Queued::yes);
     std::string name = listQueue()[0];

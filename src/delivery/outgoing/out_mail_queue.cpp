@@ -64,9 +64,10 @@ void OutMailQueue::renew(Number number, OutMailQueueEntry entry) {
     Waiting& waiting = found->second;
     noteHeldBy(waiting.entry, -1);
     noteHeldBy(entry, 1);
-    noteBegun(waiting, false);
+    const bool isBegun = waiting.isBegun && entry.mail;  // its files do not say all: nobody may close it
+    noteBegun(waiting, isBegun);
     const platform::FileTime event = waiting.event;
-    waiting = {.entry = std::move(entry), .event = event};
+    waiting = {.entry = std::move(entry), .isBegun = isBegun, .event = event};
     findWays(waiting);
     schedule(number, waiting);
 }
