@@ -1,6 +1,8 @@
 // Who has room in the queue for other servers, and whose mail waits for it.
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "core/text/strings.h"
 #include "testing/delivery/test_delivery.h"
 
@@ -136,6 +138,19 @@ TEST_F(OutMailPlaces, WhoeverWaitsForRoomComesWhenThereIsSome) {
     nextHop.answer("x@far.org", "");
     clock.advance(std::chrono::minutes(10));
     EXPECT_TRUE(waitUntil([&] { return outMail.init() && listSpool().empty() && listQueue().empty(); }));
+}
+
+// It may come free while a message that found none is still on its way to where it waits.
+TEST_F(OutMailPlaces, NobodyMissesThatThereIsRoom) {
+    setPlaces(8);
+    ASSERT_TRUE(sorter.init());
+    for (int i = 0; i < 60; ++i) {
+        while (put("ann@a.com")) continue;
+        ASSERT_TRUE(sorter.addEmail("SMTP", false, make("ann@a.com")));
+        std::this_thread::sleep_for(std::chrono::microseconds(100 * i));
+        ASSERT_TRUE(outMail.deleteQueueContents().status);
+        ASSERT_TRUE(waitUntil([&] { return listSpool().empty(); })) << i;
+    }
 }
 
 // What has gone out takes no place, though others of the same mail still wait.

@@ -159,7 +159,8 @@ void Sorter::tryLater(AcceptedMail mail, SortMail::Pause pause) {
     const Lock hold(lock_);
     if (pause.end == End::scanPlace && hasScanPlace(mail.holder)) pause = {};
     if (pause.end == End::mailbox && pause.mailboxesFreed != mailboxesFreed_) pause = {};
-    if (pause.end == End::room) bell_->isRoomAwaited = true;
+    // Nobody rang while nobody waited, and his place may have come free since he asked: he asks once more.
+    if (pause.end == End::room && !bell_->isRoomAwaited.exchange(true)) pause = {};
     waitingFor(pause.end).emplace(platform::steadyNow() + pause.length, std::move(mail));
     due_.notify_all();
 }
