@@ -153,9 +153,9 @@ void OutMail::takeBack(Transfer& ended) {
     Lock hold(lock_);
     if (!queue_.mayClose(number)) return;
     hold.unlock();
-    const bool isSaved = ended.mail->save();
+    (void)ended.mail->save();
     hold.lock();
-    if (isSaved) queue_.close(number);
+    queue_.close(number);
 }
 
 void OutMail::carryOut(const OutMailQueue::Choice& choice) {

@@ -64,10 +64,9 @@ void OutMailQueue::renew(Number number, OutMailQueueEntry entry) {
     Waiting& waiting = found->second;
     noteHeldBy(waiting.entry, -1);
     noteHeldBy(entry, 1);
-    const bool isBegun = waiting.isBegun && entry.mail;  // its files do not say all: nobody may close it
-    noteBegun(waiting, isBegun);
+    noteBegun(waiting, false);
     const platform::FileTime event = waiting.event;
-    waiting = {.entry = std::move(entry), .isBegun = isBegun, .event = event};
+    waiting = {.entry = std::move(entry), .event = event};
     findWays(waiting);
     schedule(number, waiting);
 }
@@ -143,7 +142,8 @@ bool OutMailQueue::mayClose(Number number) {
 }
 void OutMailQueue::close(Number number) {
     const auto found = mails_.find(number);
-    if (found != mails_.end() && !found->second.isBegun) found->second.entry.mail.reset();
+    if (found == mails_.end() || found->second.isBegun) return;
+    if (QueuedMailPtr& mail = found->second.entry.mail; mail && mail->isSaved()) mail.reset();
 }
 void OutMailQueue::noteBegun(Waiting& waiting, bool isBegun) {
     if (std::exchange(waiting.isBegun, isBegun) != isBegun) begun_ += isBegun ? 1 : -1;

@@ -98,7 +98,7 @@ public:
     void keepOpen(Number number, QueuedMailPtr mail);
     // It only waits for its next turn, and many others are open, too: the caller may save and close it.
     bool mayClose(Number number);
-    void close(Number number);  // its files say all, unless somebody works at it again
+    void close(Number number);  // if its files say all and nobody works at it again
 
     static Limits computeLimits(const OutMailSettings& settings, const std::vector<std::string>& domains);
 

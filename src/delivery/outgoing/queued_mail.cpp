@@ -315,8 +315,11 @@ void QueuedMail::forgetServed() {
 }
 platform::Done QueuedMail::save() {
     const std::scoped_lock hold(lock_);
-    const bool saysAll = files_ != Files::spare && !isChanged_;
-    return files_ == Files::removed || saysAll ? platform::Done() : write();
+    return saysAll() ? platform::Done() : write();
+}
+bool QueuedMail::isSaved() const {
+    const std::scoped_lock hold(lock_);
+    return saysAll();
 }
 platform::Done QueuedMail::write() {
     if (fileName_.empty()) return platform::Cause::absent();

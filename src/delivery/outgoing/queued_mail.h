@@ -98,6 +98,7 @@ public:
     void noteWarning();
     void forgetServed();      // they have been confirmed
     platform::Done save();    // unless the files say all, or are removed
+    bool isSaved() const;     // nothing is left to save
     platform::Done remove();  // fails when the status is still there
     bool isRemoved() const;
     void setAside() const;  // out of the queue, for a person to look at
@@ -130,6 +131,9 @@ private:
 
     std::string getStatusPath() const { return folder_ + fileName_; }
     std::string getSparePath() const { return getStatusPath() + ".new"; }
+    bool saysAll() const NEEDS_LOCK(lock_) {
+        return files_ == Files::removed || (files_ != Files::spare && !isChanged_);
+    }
     platform::Done flushText() NEEDS_LOCK(lock_);
     platform::Done useSpare() NEEDS_LOCK(lock_);
     platform::Done write() NEEDS_LOCK(lock_);
