@@ -3,7 +3,7 @@
 #include "core/files/timed_notes.h"
 #include "http/large_replies.h"
 #include "http/service_http_handler.h"
-#include "webmail/compose/compositions.h"
+#include "webmail/compose/finished_mails.h"
 #include "webmail/compose/unsent_files.h"
 #include "webmail/visitors/captcha_tests.h"
 #include "webmail/visitors/signup_use.h"
@@ -17,12 +17,12 @@ constexpr std::uint64_t largeRepliesLimit = 48 * 1'048'576;  // of one user; tog
 struct WebMail::Shared {
     Shared(WebMail& service, MessageIntake& sorter, RetrievalTrigger& retrievals)
         : context{service.systems(), service.settings(), service.log(), sorter,      retrievals,   captchas,
-                  signupUse,         wrongAnswers,       compositions,  unsentFiles, largeReplies, largeTexts} {}
+                  signupUse,         wrongAnswers,       finishedMails, unsentFiles, largeReplies, largeTexts} {}
 
     CaptchaTests captchas{httpTempFolder};
     SignupUse signupUse;
     TimedNotes wrongAnswers;
-    Compositions compositions;
+    FinishedMails finishedMails;
     UnsentFiles unsentFiles{unsentFilesLimit};
     LargeReplies largeReplies{{.all = 8 * largeRepliesLimit, .each = largeRepliesLimit}};
     std::mutex largeTexts;
@@ -42,7 +42,7 @@ Status WebMail::init() {
     shared_->sessions.setLimits(now->maxSessions, std::chrono::minutes(now->idleSessionTimeoutMins), true);
     shared_->sessions.expireSessions();
     shared_->wrongAnswers.keepIn(baseFolder() + "anti-hammering\\wrong-answers.txt");
-    shared_->compositions.keepIn(baseFolder() + "anti-hammering\\sent-forms.txt");
+    shared_->finishedMails.keepIn(baseFolder() + "anti-hammering\\sent-forms.txt");
     return ServiceListening::init();
 }
 

@@ -6,8 +6,8 @@
 #include "message/service_neighbours.h"
 #include "service/mail_send_usage.h"
 #include "webmail/compose/compose_endpoints.h"
-#include "webmail/compose/compositions.h"
 #include "webmail/compose/draft_file.h"
+#include "webmail/compose/finished_mails.h"
 #include "webmail/compose/mails_being_written.h"
 #include "webmail/compose/message_builder.h"
 #include "webmail/session/message_parts.h"
@@ -63,7 +63,7 @@ void markOriginalMessage(WebMailApiSession& api) {
 
 struct Sent {
     bool isSent = false;  // else nothing is left of it: the sorter has not taken it
-    Status copy;          // a failure where one was wanted and could not be kept
+    Status copyKept;      // a failure only where one was wanted
 };
 Sent send(WebMailApiSession& api, const std::optional<std::string>& copyTo, EmailPtr mail) {
     AccountControl& account = api.account();
@@ -171,7 +171,7 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
         return errorResponse("errorSendFailed");
     }
     // What his other windows send at this moment counts as well.
-    const auto turn = api.context().compositions.turnAt(api.userName(), {});
+    const auto turn = api.context().finishedMails.turnAt(api.userName(), {});
     if (const auto refusal =
             api.systems().sendUsage.check(api.clientIp(), account.getEmailAddress().getAddress(),
                                           account.getGroup().getSendLimits(), (*built.mail)->getRecipientCount())) {
@@ -189,8 +189,8 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
 
     markOriginalMessage(api);
     if (compose.draft) endSentDraft(api, *compose.draft);
-    if (sent.copy) return {};
-    return dataResponse({{"copyMissing", true}, {"mailboxFull", sent.copy.error() == MessageId::accountFull}});
+    if (sent.copyKept) return {};
+    return dataResponse({{"copyMissing", true}, {"mailboxFull", sent.copyKept.error() == MessageId::accountFull}});
 }
 
 // A mail that was put together again has another number by now, and is sent under its first.
@@ -220,7 +220,7 @@ BaseVM saveDraft(WebMailApiSession& api, WebMailCompose& compose, ComposeFields 
     }
 
     if (const std::string first = sentAs(api); !first.empty())
-        api.context().compositions.noteDraft(api.userName(), *stored, first);
+        api.context().finishedMails.noteDraft(api.userName(), *stored, first);
     // For good, or the versions of a draft would fill the mailbox.
     if (const auto& former = compose.draft)
         logDeletion(api, *former, api.account().undoCopies(webMailClient, {former->uid}, former->folder));
@@ -259,35 +259,35 @@ void endOtherCopy(WebMailApiSession& api) {
     mails.end(*compose);
 }
 
-// Only the first of a form that is posted again does it, whichever of its owners that is. A draft may be saved again
-// with another text; a mail that has gone takes no corrections, and its owner must know.
+// Whoever posts a form again gets the first one's answer, and nothing more happens. A draft may be saved again with
+// another text; a mail that has gone takes no corrections, and its owner must know.
 BaseVM finishOnce(WebMailApiSession& api, Finish how) {
     ComposeFields fields = readComposeForm(api);
     const std::string first = sentAs(api);
     if (first.empty()) return finish(api, how, std::move(fields));
 
-    Compositions& compositions = api.context().compositions;
-    const auto turn = compositions.turnAt(api.userName(), first);
-    const std::string sending = Compositions::sendingOf(api.userName(), first);
-    const std::string composition =
-        how == Finish::send ? sending : Compositions::savingOf(api.userName(), api.field("number"));
+    FinishedMails& finishedMails = api.context().finishedMails;
+    const auto turn = finishedMails.turnAt(api.userName(), first);
+    const std::string sending = FinishedMails::sendingOf(api.userName(), first);
+    const std::string finishing =
+        how == Finish::send ? sending : FinishedMails::savingOf(api.userName(), api.field("number"));
     const std::uint32_t form = markOf(api, fields);
-    for (const std::string& done : {sending, composition}) {
-        auto last = compositions.find(done);
+    for (const std::string& done : {sending, finishing}) {
+        auto last = finishedMails.find(done);
         if (!last || last->form != form) continue;
         if (done == sending) endOtherCopy(api);
         BaseVM reply;
         reply.data = std::move(last->answer);
         return reply;
     }
-    if (how == Finish::send && compositions.find(sending)) {
+    if (how == Finish::send && finishedMails.find(sending)) {
         api.log().logResult("Send Composed Mail", "An earlier version has gone already.", false);
         return errorResponse("errorSentBefore");
     }
     // Whoever has got no answer asks this before he puts the mail together once more.
     if (api.field("onlyIfSent") == "true") return dataResponse({{"notSent", true}});
     BaseVM reply = finish(api, how, std::move(fields));
-    if (reply.errors.empty()) compositions.keep(composition, {form, reply.data});
+    if (reply.errors.empty()) finishedMails.keep(finishing, {form, reply.data});
     return reply;
 }
 

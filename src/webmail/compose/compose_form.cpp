@@ -8,8 +8,8 @@
 #include "message/part_file_names.h"
 #include "records/store/signatures.h"
 #include "webmail/compose/compose_endpoints.h"
-#include "webmail/compose/compositions.h"
 #include "webmail/compose/draft_file.h"
+#include "webmail/compose/finished_mails.h"
 #include "webmail/compose/mails_being_written.h"
 #include "webmail/compose/original_message.h"
 #include "webmail/session/open_message.h"
@@ -159,7 +159,7 @@ private:
 
     std::string sentAs() const {
         if (!compose_.draft) return uintToString(compose_.number);
-        return api_.context().compositions.numberOfDraft(api_.userName(), compose_.draft->uid);
+        return api_.context().finishedMails.numberOfDraft(api_.userName(), compose_.draft->uid);
     }
 
     BaseVM refuse(std::string_view error) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "webmail/compose/compositions.h"
+#include "webmail/compose/finished_mails.h"
 namespace ovx {
 namespace {
 
@@ -21,7 +21,7 @@ std::string numberIn(const WebMailApiSession& api) {
 WebMailCompose& MailsBeingWritten::begin(WebMailApiSession& api) {
     if (const auto former = find(numberIn(api)); former != mails_.end()) mails_.erase(former);
     if (mails_.size() >= mostMails) mails_.pop_front();
-    WebMailCompose& mail = mails_.emplace_back(api, api.context().compositions.begin());
+    WebMailCompose& mail = mails_.emplace_back(api, api.context().finishedMails.newNumber());
     last_ = uintToString(mail.number);
     mail.keepFilesFor(api);
     return mail;

@@ -14,10 +14,10 @@ public:
     static MailsBeingWritten& of(WebMailApiSession& api) { return api.session().workingCopy<MailsBeingWritten>(); }
 
     // Whoever puts his mail together again names the former number, which ends. Of too many, the one that was left
-    // alone longest goes.
+    // alone longest is dropped.
     WebMailCompose& begin(WebMailApiSession& api);
     // The one that the request is about; null when it is not at hand any more, and its page must put it together again.
-    // Files that the page does not show any more go.
+    // Files that the page does not show any more are dropped.
     // A request without a number, as scripts may send it, is about the one that was begun last.
     WebMailCompose* find(WebMailApiSession& api);
     // The names of all files that the page shows beside the text or in it; nothing when the request does not say.

@@ -7,7 +7,7 @@
 #include "service/gen_systems.h"
 namespace ovx {
 class CaptchaTests;
-class Compositions;
+class FinishedMails;
 class LargeReplies;
 class MessageIntake;
 class RetrievalTrigger;
@@ -28,7 +28,7 @@ struct WebMailContext {
     CaptchaTests&                            captchas;
     SignupUse&                               signupUse;
     TimedNotes&                              wrongAnswers;  // to security questions, for each account and day
-    Compositions&                            compositions;
+    FinishedMails&                           finishedMails;
     UnsentFiles&                             unsentFiles;  // attached to the mails that an account is writing
     LargeReplies&                            largeReplies;
     std::mutex&                              largeTexts;  // held while one is worked on: that takes many times its size

@@ -39,14 +39,14 @@ export interface SendReply {
     notSent?: boolean;
 }
 
-type Letter = Fields & { body: string };
+type Form = Fields & { body: string };
 
 /**
  * The message being written, as far as the server holds it: its files, and what it answers or replaces.
  *
  * What belongs to it is what the page shows. The server forgets it with the session, and where no answer came nobody
  * knows what it has. So before the next request `settle` makes it hold the same again, as far as that can still be
- * had. What cannot, it names when the message is to be sent or saved.
+ * had. What cannot be had, the server names when the message is to be sent or saved.
  */
 export class Composition {
     readonly parts = new Parts([]);
@@ -54,7 +54,7 @@ export class Composition {
     opening: Opening;
     /** What the server holds of this. Every request names it, for other tabs write in the same session. */
     private number?: number;
-    /** The session in which that is just what the page shows. */
+    /** The session in which the server holds just what the page shows; none while that is in doubt. */
     private heldIn?: string;
     /** Under this number it is sent once, from whichever window: a draft may be open in several. */
     private sentAs?: string;
@@ -114,26 +114,26 @@ export class Composition {
             .content;
     }
 
-    /** Makes the pictures in the text show again in a new session. */
+    /** Makes the pictures in the text show again in a new session, unless the message may have gone already. */
     revive(): Promise<void> {
         return api.inTurn(async (calls) => void (this.mayBeSent() || (await this.settle(calls))));
     }
 
     /** Answers what the sender should know: that no copy could be kept. */
-    send(letter: Letter): Promise<SendReply | null> {
+    send(letter: Form): Promise<SendReply | null> {
         const { folder, mode, uid } = this.original; // which is marked as answered
         return this.finish("composesend", { ...letter, mode, uid }, { folder });
     }
 
     /** Answers as `send` does when the message turns out to have gone already, and otherwise false. */
-    async saveDraft(letter: Letter): Promise<SendReply | null | false> {
+    async saveDraft(letter: Form): Promise<SendReply | null | false> {
         const reply = await this.finish("composesavedraft", letter);
         return isDraft(reply) ? false : reply;
     }
 
     private mayBeSent = () => this.posted?.name === "composesend";
 
-    private async finish(name: "composesend" | "composesavedraft", letter: Letter, query?: Fields): Promise<Reply> {
+    private async finish(name: "composesend" | "composesavedraft", letter: Form, query?: Fields): Promise<Reply> {
         if (this.mayBeSent()) {
             // Asked before anything is built up again: a draft that was sent is gone, with its attachments.
             const ask = (calls: Calls) =>
@@ -151,7 +151,7 @@ export class Composition {
         });
     }
 
-    private formOf(letter: Letter): Letter {
+    private formOf(letter: Form): Form {
         const body = this.parts.withPictures(letter.body, "").replace(/\r\n?|\n/g, "\r\n");
         const files = describe(this.parts.goingWith(letter.body));
         this.sentAs ??= String(this.number);

@@ -16,7 +16,7 @@ export type Source = File | { stored: string };
  * fingerprint of what it shows, and holds for one session.
  */
 export class Parts extends Store<Part[]> {
-    /** One takes the place of another of its name, which the server had no more. */
+    /** Adds it or renews the one of its name, which another file gets only when the server has lost the first. */
     note(part: Part) {
         const isSame = ({ name }: Part) => name.toLowerCase() === part.name.toLowerCase();
         this.value = [...this.value.filter((one) => !isSame(one)), { ...this.value.find(isSame), ...part }];

@@ -1,4 +1,4 @@
-#include "webmail/compose/compositions.h"
+#include "webmail/compose/finished_mails.h"
 
 #include <algorithm>
 
@@ -13,20 +13,20 @@ std::string draftOf(std::string_view user, std::uint32_t uid) { return nameOf(us
 
 }  // namespace
 
-Compositions::Compositions()
+FinishedMails::FinishedMails()
     : last_(std::uint64_t(
           std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::system_clock::now().time_since_epoch())
               .count())) {}
 
-std::string Compositions::sendingOf(std::string_view user, std::string_view first) {
+std::string FinishedMails::sendingOf(std::string_view user, std::string_view first) {
     return nameOf(user, first, " send");
 }
-std::string Compositions::savingOf(std::string_view user, std::string_view number) {
+std::string FinishedMails::savingOf(std::string_view user, std::string_view number) {
     return nameOf(user, number, " save");
 }
 
-std::string Compositions::numberOfDraft(std::string_view user, std::uint32_t uid) {
-    const std::string draft = draftOf(user, uid), next = uintToString(begin());
+std::string FinishedMails::numberOfDraft(std::string_view user, std::uint32_t uid) {
+    const std::string draft = draftOf(user, uid), next = uintToString(newNumber());
     const auto known = finished_.find(draft);
     if (known && !finished_.find(sendingOf(user, *known))) return *known;
     // Somebody may open it at the same moment.
@@ -34,26 +34,25 @@ std::string Compositions::numberOfDraft(std::string_view user, std::uint32_t uid
     return before == known ? next : before.value_or(next);
 }
 
-void Compositions::noteDraft(std::string_view user, std::uint32_t uid, std::string_view number) {
+void FinishedMails::noteDraft(std::string_view user, std::uint32_t uid, std::string_view number) {
     finished_.change(draftOf(user, uid), [&](const auto&) { return std::string(number.substr(0, 20)); });
 }
 
-NamedTurns::Hold Compositions::turnAt(std::string_view user, std::string_view number) {
+NamedTurns::Hold FinishedMails::turnAt(std::string_view user, std::string_view number) {
     return {turns_, nameOf(user, number, "")};
 }
 
-std::optional<Compositions::Finished> Compositions::find(std::string_view composition) {
-    const auto note = finished_.find(composition);
+std::optional<FinishedMails::Finished> FinishedMails::find(std::string_view name) {
+    const auto note = finished_.find(name);
     if (!note) return {};
     const std::size_t space = std::min(note->find(' '), note->size());
     auto answer = parseJson(std::string_view(*note).substr(space));
     return Finished{textToULong(note->substr(0, space)), answer ? std::move(*answer) : JsonValue()};
 }
 
-void Compositions::keep(std::string_view composition, const Finished& finished) {
-    finished_.change(composition, [&](const auto&) {
-        return uintToString(finished.form) + " " + writeCompactJson(finished.answer);
-    });
+void FinishedMails::keep(std::string_view name, const Finished& finished) {
+    finished_.change(
+        name, [&](const auto&) { return uintToString(finished.form) + " " + writeCompactJson(finished.answer); });
 }
 
 }  // namespace ovx

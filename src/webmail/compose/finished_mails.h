@@ -12,14 +12,14 @@
 #include "core/text/json.h"
 namespace ovx {
 
-// Each mail that somebody begins to write has a number, under which it is sent once. A browser whose connection breaks
-// before the answer posts the form again by itself, and so may its owner, even after another login or a restart: he
-// gets the first one's answer. Any thread may call.
-class Compositions {
+// What has become of the mails that people wrote. Each has a number from its beginning, under which it is sent once. A
+// browser whose connection breaks before the answer posts the form again by itself, and so may its owner, even after
+// another login or a restart: he gets the first one's answer. Any thread may call.
+class FinishedMails {
 public:
-    Compositions();
+    FinishedMails();
     void keepIn(std::string path) { finished_.keepIn(std::move(path)); }
-    std::uint64_t begin() { return ++last_; }
+    std::uint64_t newNumber() { return ++last_; }
 
     // A stored draft may be open in several windows, and for several people who share a mailbox: all of them write the
     // same mail, and this is its number. After it was sent, whoever opens what is left of it writes another one.
@@ -39,8 +39,8 @@ public:
     // Whoever finishes a mail holds its turn while he looks, sends and notes it: others who have it open wait, and then
     // find what has become of it. Without a number it is the turn of all that the user sends.
     NamedTurns::Hold turnAt(std::string_view user, std::string_view number);
-    std::optional<Finished> find(std::string_view composition);
-    void keep(std::string_view composition, const Finished& finished);
+    std::optional<Finished> find(std::string_view name);
+    void keep(std::string_view name, const Finished& finished);
 
 private:
     NamedTurns turns_;
