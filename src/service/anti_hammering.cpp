@@ -140,13 +140,17 @@ void AntiHammering::makeUpFor(const std::string& domain, const Culprit& stranger
 }
 
 bool AntiHammering::exportBlockedList(std::string_view file) const {
-    std::string text;
-    std::set<std::string> told;
-    for (const auto& [who, minutesLeft] : getBlockedList()) {
-        const std::string address = who.substr(0, who.find(' '));
-        const bool isStranger = who == address || (who.ends_with("@)") && std::ranges::count(who, ' ') == 1);
-        if (isStranger && told.insert(address).second) text += address + "\r\n";
+    const auto isStranger = [](const std::string& name) {
+        return name.empty() || (name.ends_with('@') && !containsText(name, " "));  // see `at` and `nameIn`
+    };
+    std::set<std::string> addresses;
+    {
+        std::scoped_lock hold(lock_);
+        for (const auto& [who, entry] : entries_)
+            if (find(who).isBlocked && isStranger(who.name)) addresses.insert(who.address.toString());
     }
+    std::string text;
+    for (const std::string& address : addresses) text += address + "\r\n";
     return platform::replaceFile(file, text).has_value();
 }
 
