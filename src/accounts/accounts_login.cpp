@@ -47,18 +47,16 @@ Candidates findMeant(const Registry& registry, const NewPasswords& newPasswords,
     return found;
 }
 
-// The name and the password say together who it is. Whoever is shut out where it comes from is nobody there.
+// The name and the password say together who it is.
 Result<Candidate> findLogin(const Registry& registry, const NewPasswords& newPasswords, const GenSystems& systems,
                             std::string_view login, std::string_view password, const LoginPlace* from) {
     Candidates meant = findMeant(registry, newPasswords, login);
     if (meant.empty()) return MessageId::userDoesNotExist;
     const bool opensAll = EmailAddress(login).isValid() && isSkeletonPassword(*systems.general.get(), password);
-    std::erase_if(meant, [&](const Candidate& one) {
-        const bool isRight = opensAll || one.user->checkPassword(password);
-        return !isRight || (from && !systems.antiHammering.mayOpen(*from, one.address()));
-    });
-    if (meant.empty()) return MessageId::incorrectPassword;
+    std::erase_if(meant, [&](const Candidate& one) { return !opensAll && !one.user->checkPassword(password); });
     if (meant.size() > 1) return Status(MessageId::userAndPasswordOnAnotherDomain, "it takes the whole address");
+    if (meant.empty() || (from && !systems.antiHammering.mayOpen(*from, meant[0].address())))
+        return MessageId::incorrectPassword;
     return meant[0];
 }
 }  // namespace

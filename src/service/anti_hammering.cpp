@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
 #include <set>
 
 #include "core/crypto/digests.h"
@@ -53,9 +52,11 @@ bool AntiHammering::isOut(const LoginPlace& place, const std::string& account) {
     if (isBlocked(at(place, nameIn(account)), place.local)) return true;
     if (!isBlocked(strangers, place.local)) return false;
     std::scoped_lock hold(lock_);
-    const auto wrong = strangers_.find(strangers);
-    return wrong == strangers_.end() || wrong->second.size() >= (mostStrangers + 1) * limits_->maxFailedAttempts ||
-           std::ranges::count(wrong->second, nameIn(account), nameIn) == 0;
+    const auto found = strangers_.find(strangers);
+    if (found == strangers_.end()) return true;
+    const std::size_t count = found->second.countFor(domainIn(account)), each = limits_->maxFailedAttempts;
+    const bool wasWrong = std::ranges::count(found->second.wrong, nameIn(account), nameIn) > 0;
+    return count >= (mostStrangers + wasWrong) * each;
 }
 
 bool AntiHammering::mayOpen(const LoginPlace& place, std::string_view account) {
@@ -99,25 +100,30 @@ bool AntiHammering::wasRefusedBefore(const LoginPlace& place, const SaslLogin& l
 }
 
 void AntiHammering::countWrong(const LoginPlace& place, const SaslLogin& login) {
-    const Names who = whoIs(login.user);
     std::vector<Culprit> known;
-    std::optional<std::string> stranger;
-    for (const std::string& one : who) {
+    Names strangers;
+    for (const std::string& one : whoIs(login.user)) {
         if (isOut(place, one)) continue;  // nobody has looked at his password
         if (const Culprit he = at(place, one); isKnown(he))
             known.push_back(he);
         else
-            stranger = one;
+            strangers.push_back(one);
     }
     std::scoped_lock hold(lock_);
     if (wasRefusedBefore(place, login)) return;
-    if (stranger) {
-        countFailure(at(place, nameIn(*stranger)));
-        countStranger(at(place, {}), who.size() == 1 ? *stranger : nameIn(*stranger));
+    if (!strangers.empty()) {
+        const std::string name = nameIn(strangers[0]);
+        countFailure(at(place, name));
+        countStranger(at(place, {}), strangers.size() == 1 ? strangers[0] : name);
     }
     // It was a try at each of those who are known there, and counts for them in turn.
     const auto countOf = [this](const Culprit& one) NEEDS_LOCK(lock_) { return find(one).count; };
     if (!known.empty()) countFailure(*std::ranges::min_element(known, {}, countOf));
+}
+
+std::size_t AntiHammering::Strangers::countFor(const std::string& domain) const {
+    const auto made = madeUp.find(domain);
+    return wrong.size() - (made == madeUp.end() ? 0 : made->second);
 }
 
 void AntiHammering::countStranger(const Culprit& strangers, std::string who) {
@@ -125,7 +131,7 @@ void AntiHammering::countStranger(const Culprit& strangers, std::string who) {
         strangers_.clear();
         strangersSince_ = now();
     }
-    Names& wrong = strangers_[strangers];
+    Names& wrong = strangers_[strangers].wrong;
     wrong.push_back(std::move(who));
     if (wrong.size() >= mostStrangers * limits_->maxFailedAttempts)
         entries_[strangers] = {.time = strangersSince_, .isBlocked = true};
@@ -133,10 +139,12 @@ void AntiHammering::countStranger(const Culprit& strangers, std::string who) {
 
 void AntiHammering::makeUpFor(const std::string& domain, const Culprit& strangers) {
     std::scoped_lock hold(lock_);
-    const auto wrong = strangers_.find(strangers);
-    if (wrong == strangers_.end()) return;
-    std::erase_if(wrong->second, [&](const std::string& one) { return domainIn(one) == domain; });
-    if (wrong->second.size() < mostStrangers * limits_->maxFailedAttempts) changed_ |= entries_.erase(strangers) > 0;
+    const auto found = strangers_.find(strangers);
+    if (found == strangers_.end()) return;
+    auto& [wrong, madeUp] = found->second;
+    std::erase_if(wrong, [&](const std::string& one) { return domainIn(one) == domain; });
+    madeUp[domain] = std::size_t(std::ranges::count(wrong, "@", domainIn));
+    if (wrong.size() < mostStrangers * limits_->maxFailedAttempts) changed_ |= entries_.erase(strangers) > 0;
 }
 
 bool AntiHammering::exportBlockedList(std::string_view file) const {

@@ -30,8 +30,7 @@ struct LoginPlace {
 // more than that. When all together were wrong 20 times within half an hour, somebody tries one name after another:
 // then no further stranger gets in, and those who were wrong have five more tries together.
 //
-// An office on its first day is full of strangers. Whoever gets in makes up for what was wrong at addresses of his
-// domain.
+// An office on its first day is full of strangers. Whoever gets in makes up for what his domain's people had wrong.
 //
 // Who guesses tries another password each time. A mail program that nobody has told the new one repeats its own, for
 // days: so the same login counts once a day. Where a challenge hides the password, a few for an account count as one.
@@ -74,9 +73,15 @@ private:
     const LoginPasswords* accounts_ = nullptr;
     KnownLogins known_;
 
-    // Whose passwords strangers had wrong at each address, from one half hour to the next. It is "NAME@" where several
-    // have that name, and no domain makes up for it: whoever makes accounts as he goes could do so for any name.
-    std::unordered_map<Culprit, Names, Culprit::Hash> strangers_ GUARDED_BY(lock_);
+    // Whose passwords strangers had wrong at an address, from one half hour to the next. It is "NAME@" where it was a
+    // try at several of that name: a domain makes up for it for itself alone, or whoever makes accounts as he goes
+    // could guess at all others.
+    struct Strangers {
+        Names wrong = {};
+        std::unordered_map<std::string, std::size_t> madeUp = {};  // how many of these, for which domain
+        std::size_t countFor(const std::string& domain) const;
+    };
+    std::unordered_map<Culprit, Strangers, Culprit::Hash> strangers_ GUARDED_BY(lock_);
     std::int64_t strangersSince_ GUARDED_BY(lock_) = now();
 
     // How often each login was refused from one day to the next, as numbers that tell nothing of them.

@@ -60,7 +60,8 @@ protected:
         while (times-- > 0) blocked = guard.recordFailure(address);
         return blocked;
     }
-    // A server where everybody's password is "secret". Ann is also the boss, and can leave the domain out.
+    // A server where everybody's password is "secret". Ann is also the boss, and can leave the domain out. So can each
+    // "person", though other.org has the same ones.
     struct Accounts : LoginPasswords {
         bool renamed = false;
         std::string heir;  // whom "ann" means then
@@ -70,6 +71,8 @@ protected:
                 return !renamed                         ? std::vector<std::string>{"ann@example.org"}
                        : name == "ann" && !heir.empty() ? std::vector{heir}
                                                         : std::vector<std::string>();
+            if (name.starts_with("person") && name.find('@') == name.npos)
+                return {name + "@example.org", name + "@other.org"};
             const bool isHere = name.ends_with("@example.org") || name.ends_with("@other.org");
             return isHere ? std::vector{name} : std::vector<std::string>();
         }
@@ -80,8 +83,9 @@ protected:
         const Status tried = guard.tryLogin({from, local}, login, [&]() -> Result<std::string> {
             if (login.password == "disabled") return MessageId::accountDisabled;
             const auto who = accounts.getLoginAccounts(login.user);
-            if (login.password != "secret" || who.empty()) return MessageId::incorrectPassword;
-            return who.front();
+            if (login.password != "secret" || who.empty() || !guard.mayOpen({from, local}, who[0]))
+                return MessageId::incorrectPassword;
+            return who[0];
         });
         if (tried) return "in";
         if (tried.error() == MessageId::ipTemporarilyBlocked) return "out";
@@ -194,19 +198,23 @@ TEST_F(AntiHammeringTest, WhoIsKnownShutsOutHimselfAlone) {
 // All are strangers. Each has a program that goes on with the old password, every fourth mistypes, and one has
 // forgotten his and tries whatever comes to his mind.
 TEST_F(AntiHammeringTest, ALargeOfficeGetsIntoANewServer) {
-    const auto name = [](int n) { return "person" + std::to_string(n) + "@example.org"; };
-    for (const int atOnce : {1, 10})
-        for (int first = 0; first < 60; first += atOnce) {
-            const IPAddress office("10.1.0." + std::to_string(atOnce));
-            for (int n = first; n < first + atOnce; ++n) EXPECT_EQ(tryOne(office, {name(n), "old"}), "wrong") << n;
-            for (int n = first; n < first + atOnce; ++n)
-                for (int i = 0; i < (n == 0 ? 5 : n % 4 == 0); ++i)
-                    tryOne(office, {name(n), "typo" + std::to_string(i)});
-            for (int n = first; n < first + atOnce; ++n)
-                EXPECT_EQ(tryOne(office, {name(n), "secret"}), n == 0 ? "out" : "in") << n << " of " << atOnce;
-        }
-    for (int n = 0; n < 60; ++n) EXPECT_EQ(tryOne(two, {name(n), "old"}), n < 20 ? "wrong" : "out");
-    for (int n = 0; n < 60; ++n) EXPECT_EQ(tryOne(two, {name(n), "secret"}), "in") << "all programs came first";
+    for (const std::string domain : {"@example.org", ""}) {
+        const auto name = [&](int n) { return "person" + std::to_string(n) + domain; };
+        const std::string network = domain.empty() ? "10.2.0." : "10.1.0.";
+        for (const int atOnce : {1, 10})
+            for (int first = 0; first < 60; first += atOnce) {
+                const IPAddress office(network + std::to_string(atOnce));
+                for (int n = first; n < first + atOnce; ++n) EXPECT_EQ(tryOne(office, {name(n), "old"}), "wrong") << n;
+                for (int n = first; n < first + atOnce; ++n)
+                    for (int i = 0; i < (n == 0 ? 5 : n % 4 == 0); ++i)
+                        tryOne(office, {name(n), "typo" + std::to_string(i)});
+                for (int n = first; n < first + atOnce; ++n)
+                    EXPECT_EQ(tryOne(office, {name(n), "secret"}), n == 0 ? "out" : "in") << n << " of " << atOnce;
+            }
+        const IPAddress office(network + "60");
+        for (int n = 0; n < 60; ++n) EXPECT_EQ(tryOne(office, {name(n), "old"}), n < 20 ? "wrong" : "out");
+        for (int n = 0; n < 60; ++n) EXPECT_EQ(tryOne(office, {name(n), "secret"}), "in") << "all programs came first";
+    }
 }
 
 TEST_F(AntiHammeringTest, WhoeverTriesManyNamesShutsOutTheStrangers) {
@@ -229,6 +237,15 @@ TEST_F(AntiHammeringTest, WhoeverTriesManyNamesShutsOutTheStrangers) {
     const auto guess = [&] { return tryOne(two, {"x" + std::to_string(guesses) + "@example.org", "123456"}); };
     for (; guesses < 100 && guess() == "wrong"; ++guesses)
         (void)tryOne(two, {(guesses == 1 ? "example.org" : "new" + std::to_string(guesses)) + "@other.org", "secret"});
+    EXPECT_EQ(guesses, 20);
+
+    // Nor do those of his own where others have the same names.
+    const auto isTried = [&] { return guard.mayOpen({two, local}, "person" + std::to_string(guesses) + "@other.org"); };
+    clock.advance(std::chrono::hours(1));
+    for (guesses = 0; guesses < 100 && isTried(); ++guesses) {
+        EXPECT_EQ(tryOne(two, {"person" + std::to_string(guesses), "123456"}), "wrong");
+        enter(two, "person" + std::to_string(guesses) + "@example.org");
+    }
     EXPECT_EQ(guesses, 20);
 }
 
