@@ -224,9 +224,12 @@ TEST_F(ProviderLogins, NamesakesMakeUpForNoGuesses) {
         user(name(n), "c2.test", "his own");
     }
     load();
+    const LoginPlace place{.remote = IPAddress("10.9.0.1"), .local = {}};
     int guesses = 0;
-    for (; guesses < 100 && logIn("10.9.0.1", name(guesses), "guess") == "wrong"; ++guesses)
+    for (; guesses < 100 && systems.antiHammering.mayOpen(place, name(guesses) + "@c1.test"); ++guesses) {
+        logIn("10.9.0.1", name(guesses), "guess");
         logIn("10.9.0.1", name(guesses), "his own");
+    }
     EXPECT_EQ(guesses, 20);
 }
 

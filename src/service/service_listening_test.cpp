@@ -167,7 +167,7 @@ TEST_F(ServiceListeningTest, ABlockedAddressStillGetsAsFarAsALogin) {
     guessing.read();
     for (int i = 0; i < 4; ++i) EXPECT_EQ(guessing.ask("LOGIN " + std::to_string(i)), "-wrong");
     EXPECT_EQ(guessing.ask("LOGIN secret"), "-blocked now");
-    for (int i = 0; i < 5; ++i) systems.antiHammering.recordFailure(IPAddress("127.0.0.1"));
+    for (int i = 0; i < 20; ++i) logIn("x" + std::to_string(i), "typo");
     EXPECT_EQ(logIn("bob", "secret"), "-wrong") << "nobody knows him there";
     EXPECT_EQ(logIn("ann", "typo"), "-wrong");
     EXPECT_EQ(logIn("ann", "secret"), "+welcome ann");
