@@ -237,7 +237,8 @@ TEST_F(AccountsEditing, OnlyTheServersAdministratorCallsSomebodyAsAnAdministrato
     const auto save = [&](const UserEdit& was, auto&& change) {
         UserEdit edit = was;
         change(edit);
-        const std::string name = was.asRead ? was.user.name : "", domain = was.asRead ? was.domain.str() : "";
+        const std::string name = was.asRead.value ? was.user.name : "",
+                          domain = was.asRead.value ? was.domain.str() : "";
         return told(session->saveUser(name, domain, edit));
     };
     const auto nothing = [](UserEdit&) {};

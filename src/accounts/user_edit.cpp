@@ -5,10 +5,6 @@
 #include "core/settings/edited_record.h"
 namespace ovx {
 
-bool UserEdit::operator==(const UserEdit& other) const {
-    return user == other.user && domain == other.domain && aliases == other.aliases && settings == other.settings;
-}
-
 Status UserEdit::addAlias(const EmailAddress& address) {
     if (!address.isValid()) return MessageId::invalidEmailAddressFormat;
     aliases.put(address);

@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 
+#include "core/not_compared.h"
 #include "records/accounts/user.h"
 #include "records/store/account_settings.h"
 namespace ovx {
@@ -12,9 +13,9 @@ struct UserEdit {
     CutText<100> domain;
     AddressesInOrder aliases;  // add them with `addAlias`
     AccountSettings settings;
-    std::shared_ptr<const UserEdit> asRead = {};  // by `getUser`: tells what was changed since
+    NotCompared<std::shared_ptr<const UserEdit>> asRead = {};  // by `getUser`: tells what was changed since
 
-    bool operator==(const UserEdit& other) const;  // whether it shows the same account
+    bool operator==(const UserEdit&) const = default;
     EmailAddress getAddress() const { return EmailAddress(joinAddress(user.name.str(), domain.str())); }
 
     Status addAlias(const EmailAddress& address);  // takes the place of the same one in other letters

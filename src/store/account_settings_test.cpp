@@ -26,7 +26,7 @@ TEST(AccountSettings, EachRecordIsWhatWasSavedLast) {
     a->checkForChanges(seen);
 
     AccountFilter filter = *a->load<AccountFilter>();
-    EXPECT_EQ(filter.maxCustomFilters, 7u);
+    EXPECT_EQ(filter.maxCustomFilters.value, 7u);
     filter.useBlockList = true;
     ASSERT_TRUE(a->save(filter));
     Redirection redirection = *a->load<Redirection>();

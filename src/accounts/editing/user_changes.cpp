@@ -172,8 +172,8 @@ private:
         const User* before = next.findUser(oldUser_, oldDomain_);
         if (before) formerRecord_ = *before;
         const AccountSettings* former = former_ ? &*former_ : nullptr;
-        if (edit_.asRead && edit_.asRead->user.hasName(oldUser_) &&
-            equalsNoCase(edit_.asRead->domain.str(), oldDomain_)) {
+        if (const auto& read = edit_.asRead.value;
+            read && read->user.hasName(oldUser_) && equalsNoCase(read->domain.str(), oldDomain_)) {
             if (!before) return AccountChange::refuse(MessageId::userDoesNotExist);  // deleted meanwhile
             takeOverUntouched(*before, next.aliases.getAliasesOf(oldUser_, oldDomain_));
         }
@@ -216,7 +216,7 @@ private:
         now.domain = oldDomain_;
         now.settings = former_ ? *former_ : edit_.settings;
         for (const EmailAddress& alias : aliases) now.aliases.put(alias);
-        putChange(*edit_.asRead, edit_, now);
+        putChange(*edit_.asRead.value, edit_, now);
         edit_ = std::move(now);
     }
 

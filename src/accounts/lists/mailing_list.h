@@ -17,7 +17,7 @@ class MailingList {
 public:
     MailingList() = default;
     explicit MailingList(MailingListSettings listSettings) : settings(std::move(listSettings)) {}
-    bool operator==(const MailingList& other) const { return settings == other.settings && state_ == other.state_; }
+    bool operator==(const MailingList&) const = default;
 
     MailingListSettings settings;
 

@@ -4,6 +4,8 @@
 #include <string_view>
 #include <utility>
 #include <vector>
+
+#include "core/not_compared.h"
 namespace ovx {
 
 // A set of numbers written as "1,3:5,9:*": the message sets of IMAP4, the part lists of scanners.
@@ -30,10 +32,7 @@ public:
     std::uint32_t getOpenStart() const { return openStart_; }
 
     // The same numbers and ranges in the same order.
-    bool operator==(const NumberList& other) const {
-        return numbers_ == other.numbers_ && ranges_ == other.ranges_ && open_ == other.open_ &&
-               openStart_ == other.openStart_;
-    }
+    bool operator==(const NumberList&) const = default;
 
 private:
     void addOpen(std::uint32_t start);
@@ -42,7 +41,7 @@ private:
     std::vector<Range> ranges_;
     std::uint32_t openStart_ = 0;
     bool open_ = false;
-    bool sorted_ = false;
+    NotCompared<bool> sorted_ = false;
 };
 
 }  // namespace ovx

@@ -73,24 +73,6 @@ ConditionType conditionTypeFromDisplayIndex(unsigned displayIndex) {
     return displayIndex < conditionTypes.size() ? conditionTypes[displayIndex].type : ConditionType::invalid;
 }
 
-bool ContentFilterConditionSettings::operator==(const ContentFilterConditionSettings& other) const {
-    if (type != other.type || isOr != other.isOr || negate != other.negate) return false;
-    switch (type) {
-        case ConditionType::accountsExist:
-            return accountQueryWho == other.accountQueryWho && accountQueryExists == other.accountQueryExists;
-        case ConditionType::emailSize:
-        case ConditionType::bayesianScore: return sizeLarger == other.sizeLarger && sizeValue == other.sizeValue;
-        case ConditionType::applicationResult:
-            return application == other.application && arguments == other.arguments &&
-                   returnValue == other.returnValue && hideWindow == other.hideWindow;
-        case ConditionType::headerLine: return equalsNoCase(headerField, other.headerField) && match == other.match;
-        default: {
-            const ConditionTexts* texts = find(type);
-            return !texts || !texts->hasMatch || match == other.match;
-        }
-    }
-}
-
 void ContentFilterConditionSettings::readValues(const SettingsFileIni&) {
     static constexpr std::array olderHeaders = {
         StandardHeader::date, StandardHeader::to,  StandardHeader::from,   StandardHeader::subject,

@@ -66,8 +66,7 @@ struct ContentFilterConditionSettings {
     bool          isOr   = false;       // joins the condition before it; else AND
     bool          negate = false;
 
-    // Of what belongs to the type.
-    bool operator==(const ContentFilterConditionSettings& other) const;
+    bool operator==(const ContentFilterConditionSettings&) const = default;
 
     template <class Record, class Field>
     static void eachField(Record& r, Field&& field) {

@@ -59,6 +59,15 @@ TEST(ContentFilterRuleSettings, TheConditionsOfTwoEditorsAreNotMixed) {
     EXPECT_FALSE(now.enabled);
 }
 
+TEST(ContentFilterRuleSettings, AHeaderNameInOtherLettersIsAChange) {
+    ContentFilterRuleSettings now = rule("r", {{condition(ConditionType::headerLine, "yes")}});
+    now.conditions[0].condition.headerField = "x-spam";
+    EditedRecord<ContentFilterRuleSettings> edited(now);
+    edited.made.conditions[0].condition.headerField = "X-Spam";
+    edited.putInto(now);
+    EXPECT_EQ(now.conditions[0].condition.headerField, "X-Spam");
+}
+
 TEST(ConditionSettings, DescribesEveryKind) {
     Condition size = condition(ConditionType::emailSize), score = condition(ConditionType::bayesianScore);
     size.sizeValue = 100;

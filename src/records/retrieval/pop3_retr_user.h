@@ -2,6 +2,7 @@
 #include <string>
 #include <vector>
 
+#include "core/not_compared.h"
 #include "records/accounts/group.h"
 #include "records/retrieval/pop3_retr_connection.h"
 namespace ovx {
@@ -9,7 +10,7 @@ namespace ovx {
 // An account's remote mailboxes, in their owner's order; the file "pop3retr.ini".
 class POP3RetrUser {
 public:
-    bool operator==(const POP3RetrUser& other) const { return connections_ == other.connections_; }
+    bool operator==(const POP3RetrUser&) const = default;
     void applyGroupLimit(const Group& group) { maximum_ = group.maxPOP3Retrs; }
 
     const std::vector<POP3RetrConnection>& connections() const { return connections_; }
@@ -36,7 +37,7 @@ private:
     }
     bool isKnown(const POP3RetrConnection& connection, std::size_t except) const;
 
-    unsigned maximum_ = 3;
+    NotCompared<unsigned> maximum_ = 3;
     std::vector<POP3RetrConnection> connections_;
 };
 inline const std::vector<POP3RetrConnection>& itemsOf(const POP3RetrUser& list) { return list.connections(); }

@@ -50,7 +50,7 @@ struct AccountFilter {
     SortedNames  blockList;  // senders, with "*" for any run of characters; change it with the operations below
     AccountCustomFilters customFilters;
 
-    unsigned maxBlockListEntries = 200, maxCustomFilters = 20;  // count only when something is added
+    NotCompared<unsigned> maxBlockListEntries = 200, maxCustomFilters = 20;  // count only when something is added
     void applyGroupLimits(const Group& group);
 
     bool operator==(const AccountFilter&) const = default;

@@ -1,8 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "records/store/account_options.h"
-#include "records/store/personal_data.h"
-#include "records/store/signatures.h"
+#include "records/store/account_settings.h"
 #include "testing/test_records.h"
 using namespace ovx;
 using ::testing::HasSubstr;
@@ -41,6 +39,22 @@ TEST(AccountOptions, NamesTheFirstFault) {
         ASSERT_FALSE(status) << int(error);
         EXPECT_EQ(status.error(), error);
     }
+}
+
+// Its limits are no change of what an account has, so nothing that stands is checked for them.
+TEST(AccountSettings, AnotherGroupChangesNothing) {
+    Group larger;
+    larger.maxRedirectionEntries = larger.maxBlockListEntries = larger.maxCustomFilters = 300;
+    larger.maxAddressBookEntries = larger.maxPOP3Retrs = 300;
+    AccountSettings before;
+    before.redirection.enabled = true;  // to nobody, as an older file has it
+    AccountSettings moved = before;
+    moved.redirection.applyGroupLimit(larger);
+    moved.filter.applyGroupLimits(larger);
+    moved.addressBook.applyGroupLimit(larger);
+    moved.pop3Retrievals.applyGroupLimit(larger);
+    EXPECT_EQ(moved, before);
+    EXPECT_TRUE(moved.validate(&before));
 }
 
 TEST(PersonalData, KeepsSignUpFieldsOnce) {

@@ -7,6 +7,7 @@
 
 #include "core/catalogue/message_store.h"
 #include "core/files/csv_file.h"
+#include "core/not_compared.h"
 #include "records/accounts/group.h"
 #include "records/store/address_book_entry.h"
 namespace ovx {
@@ -36,9 +37,7 @@ public:
 
     explicit AddressBook(unsigned capacity = 200) : capacity_(capacity) {}
     void applyGroupLimit(const Group& group) { capacity_ = group.maxAddressBookEntries; }
-    bool operator==(const AddressBook& other) const {  // whatever their capacity
-        return entries_ == other.entries_ && groups_ == other.groups_;
-    }
+    bool operator==(const AddressBook&) const = default;
 
     const Entries& entries() const { return entries_; }
     const Groups& groups() const { return groups_; }
@@ -95,7 +94,7 @@ private:
     Status changeGroup(std::string_view oldName, const AddressBookGroup& group, unsigned capacity);
     bool canTakeName(std::string_view oldName, const std::string& newName) const;
 
-    unsigned capacity_;
+    NotCompared<unsigned> capacity_;
     Entries entries_;
     Groups groups_;
 };

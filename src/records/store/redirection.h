@@ -2,6 +2,7 @@
 #include <string_view>
 
 #include "address/email_address.h"
+#include "core/not_compared.h"
 #include "core/text/sorted_by_name.h"
 #include "records/accounts/group.h"
 namespace ovx {
@@ -19,7 +20,7 @@ struct Redirection {
     bool cycleMode    = false;  // each message goes to the next address only
     AddressesInOrder addresses;
 
-    unsigned maxAddresses = 64;  // counts only when one is added
+    NotCompared<unsigned> maxAddresses = 64;  // counts only when one is added
     void applyGroupLimit(const Group& group) { maxAddresses = group.maxRedirectionEntries; }
 
     bool operator==(const Redirection&) const = default;

@@ -156,7 +156,7 @@ void filterFields(Fields& field, AccountFilter& f) {
     field("addressBookPlaceInDirectory", f.useOnlyIfInAddressBookIntoDir);
     field("addressBookDirectory",        f.onlyIfInAddressBookIntoDir);
     customFilters(field, "customFilters", f);
-    field.shown("maxCustomFilters", [&] { return f.maxCustomFilters; });
+    field.shown("maxCustomFilters", [&] { return f.maxCustomFilters.value; });
 }
 
 void cardFields(Fields& field, AddressBookEntry& c) {
@@ -228,7 +228,7 @@ BaseVM getUser(RAApi& api) {
     const std::string name = api.query("user"), domain = api.query("domain");
     Result<UserEdit> user = name.empty() ? initNewUser(accounts, {}, domain) : accounts.getUser(name, domain);
     if (!user) return makeErrorResponse(RegistryEdit::loadFailed);
-    user->asRead.reset();
+    user->asRead = {};
     if (!name.empty()) api.shown().show(*user, joinAddress(name, domain));
     applyGroupLimits(user->settings, accounts.getGroup(user->user.group.str()));
     return makeResponseWith(fieldsToJson(std::move(*user), userFields));
