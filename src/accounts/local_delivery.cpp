@@ -184,7 +184,7 @@ private:
         for (const EmailAddress& address : delivered.onward) {
             Recipient next(address);
             next.broughtBy = redirector.getAddress();
-            next.isNamed = !delivered.isOnlyRedirected;
+            next.concernsSender = !delivered.isOnlyRedirected;
             if (delivered.isOnlyRedirected) next.sentOnBy.add(redirector.getAddress());
             (void)carrier.addRecipient(next, SIZE_MAX, true);  // one too many is better than one who never gets it
         }

@@ -148,7 +148,7 @@ TEST_F(ContentFilteringTest, WhatARuleSendsOnComesBackToWhoseItWas) {
         ASSERT_EQ(mail->getRecipientCount(), 1u);
         EXPECT_EQ(mail->getRecipient(0).getAddress(), "x@partner.example");
         EXPECT_TRUE(mail->getRecipient(0).sentOnBy.contains("bob@example.com"));
-        EXPECT_FALSE(mail->getRecipient(0).isNamed);
+        EXPECT_FALSE(mail->getRecipient(0).concernsSender);
     }
 }
 

@@ -151,15 +151,15 @@ bool FilterAction::redirect(Email& mail) const {
 std::vector<Recipient> FilterAction::inPlaceOf(const std::vector<Recipient>& former,
                                                const std::vector<EmailAddress>& next) const {
     Recipient facts;
-    facts.isNamed = former.empty();
+    facts.concernsSender = former.empty();
     for (const Recipient& one : former) {
         const bool isLocal = systems_.accounts && systems_.accounts->belongsHere(one);
-        isLocal ? facts.sentOnBy.add(one.getAddress()) : void(facts.isNamed = true);
+        isLocal ? facts.sentOnBy.add(one.getAddress()) : void(facts.concernsSender = true);
     }
     std::vector<Recipient> all(next.begin(), next.end());
     for (Recipient& one : all) {
         one.sentOnBy = facts.sentOnBy;
-        one.isNamed = facts.isNamed;
+        one.concernsSender = facts.concernsSender;
     }
     return all;
 }

@@ -7,9 +7,9 @@ namespace ovx {
 Fate fateOf(const Recipient& recipient, Obstacle obstacle, bool maySenderBeTold) {
     if (recipient.isLastReader)
         return {.waits = obstacle != Obstacle::final, .isSetAside = obstacle == Obstacle::final};
-    Fate end{.goesBack = !recipient.sentOnBy.empty(), .isTold = maySenderBeTold && recipient.isNamed};
+    Fate end{.goesBack = !recipient.sentOnBy.empty(), .isTold = maySenderBeTold && recipient.concernsSender};
     // A copy that an account or a mailing list has sent is not the only one.
-    end.isKept = end.ends() && recipient.isBackedUp && recipient.isNamed && !recipient.isMember;
+    end.isKept = end.ends() && recipient.isBackedUp && recipient.concernsSender && !recipient.isMember;
     const bool canWait = obstacle == Obstacle::busy || obstacle == Obstacle::passing ||
                          (obstacle == Obstacle::lasting && !end.isTold) ||
                          (obstacle == Obstacle::overdue && end.ends());

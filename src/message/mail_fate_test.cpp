@@ -10,7 +10,7 @@ namespace {
 Recipient sentOn(std::string_view address, std::string_view by) {
     Recipient recipient(address);
     recipient.sentOnBy.add(by);
-    recipient.isNamed = false;
+    recipient.concernsSender = false;
     return recipient;
 }
 

@@ -56,7 +56,7 @@ OutMailEnvelope::OutMailEnvelope(const Email& mail, OutMailHolder sender)
     const EmailEnvelope& envelope = mail.getEnvelope();
     isFromHost = !envelope.smtpFromHost.empty() && envelope.login.empty() && !envelope.isListCopy &&
                  std::ranges::all_of(mail.getRecipients(),
-                                     [](const Recipient& one) { return one.isNamed && one.broughtBy.empty(); });
+                                     [](const Recipient& one) { return one.concernsSender && one.broughtBy.empty(); });
 }
 
 std::string OutMailStatus::servedLine(std::size_t place) {

@@ -243,7 +243,8 @@ void QueuedMail::endGivingUp(bool isSafe) {
 
 void QueuedMail::noteGivenUp(const std::vector<Waiting>& who) {
     const std::scoped_lock hold(lock_);
-    std::ranges::copy_if(who, std::back_inserter(givenUp_), [](const Waiting& one) { return one.address.isNamed; });
+    std::ranges::copy_if(who, std::back_inserter(givenUp_),
+                         [](const Waiting& one) { return one.address.concernsSender; });
     isChanged_ = true;
 }
 
