@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/not_compared.h"
 #include "core/text/list_moves.h"
 #include "records/store/address_book.h"
 namespace ovx {
