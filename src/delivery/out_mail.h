@@ -53,9 +53,9 @@ public:
     [[nodiscard]] Queued addToQueue(Email& mail);
     // Whether the message would be queued for him. Two comparisons keep a place for everybody who has none, until the
     // queue is wholly full: an account may have half as many messages there as there are places left, and a customer
-    // four times as many. A client that brings its own mail without a login may be that of many people, so it is a
-    // customer. Strangers are one together, with all that they write and cause; there whoever sends it on counts, for
-    // himself, so that nobody's mailbox elsewhere holds up what others send on.
+    // four times as many. A client that brings its own mail without a login may be that of many people, so it counts as
+    // a customer. So do all strangers together, with what their mail causes. Within that whoever sends it on counts as
+    // an account: his mailbox elsewhere holds up what he sends on, and nobody else's.
     bool hasRoomFor(const Email& mail, const Recipient& recipient) const;
     // Called when some has come free, or is left after a message has come in. Before anything runs.
     void setRoomBell(std::function<void()> bell) { roomBell_ = std::move(bell); }

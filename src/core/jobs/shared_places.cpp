@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "core/text/strings.h"
 #include "platform/clock.h"
@@ -24,12 +25,21 @@ SharedPlaces::Answer SharedPlaces::enter(Guest& guest, const Holder& holder, std
     const std::uint64_t before = place.size;
     const std::uint64_t& own = place.own->second;
     resize(place, size);
-    while (true) {
-        const bool isTooMuchOfHis = own > limits_.each && own > size;
-        if (!isTooMuchOfHis && (held_ <= limits_.all || held_ == size)) return {true, takeNews()};
-        Guest* leaving = isTooMuchOfHis ? findLeaving(&guest, unlimited, place.own) : findLeaving(&guest, size);
-        if (!leaving) break;
-        sendAway(*leaving);
+    const auto isTooMuchOfHis = [&] { return own > limits_.each && own > size; };
+    const auto isTooMuch = [&] { return isTooMuchOfHis() || (held_ > limits_.all && held_ > size); };
+    std::vector<std::pair<Guest*, std::uint64_t>> leaving;  // with what they hold: they go only if that makes room
+    while (isTooMuch()) {
+        Guest* const next = isTooMuchOfHis() ? findLeaving(&guest, unlimited, place.own) : findLeaving(&guest, size);
+        if (!next) break;
+        Place& its = places_.at(next);
+        leaving.emplace_back(next, its.size);
+        resize(its, 0);
+    }
+    const bool isAdmitted = !isTooMuch();
+    for (const auto& [one, its] : leaving) resize(places_.at(one), its);
+    if (isAdmitted) {
+        for (const auto& [one, its] : leaving) sendAway(*one);
+        return {true, takeNews()};
     }
     ++refused_;
     std::string news = takeNews();
@@ -63,7 +73,9 @@ SharedPlaces::Guest* SharedPlaces::findLeaving(const Guest* newcomer, std::uint6
     std::pair<std::uint64_t, Time> most;
     for (const auto& [guest, place] : places_) {
         const Time since = guest->idleSince(), age = now - place.since;
-        if (guest == newcomer || since == cannotGo || (among && place.own != among) || age < duration) continue;
+        const bool isGoing = place.size == 0;  // somebody counts on it already
+        if (guest == newcomer || isGoing || since == cannotGo || (among && place.own != among) || age < duration)
+            continue;
         const bool isIdle = now - since >= (among ? Time(0) : aMoment);
         if (!isIdle && place.together() / byFar < size) continue;
         const std::pair rank(weigh(place, isIdle), isIdle ? now - since : -age);

@@ -15,8 +15,8 @@ namespace ovx {
 //    mail keeps them beside somebody who is always busy with hundreds.
 //  - The accounts of a customer also weigh together, by a quarter: he can make any number of them. So do strangers at
 //    work who share an address: they may be many people.
-//  - What is at work ends only where somebody has by far more than the newcomer wants, and there the newest: the others
-//    come to their end. Else the newcomer is refused.
+//  - What is at work ends only where its holder, or his customer, has three times the size that the newcomer asks for,
+//    and there the newest: the others come to their end. Else the newcomer is refused, and nobody gives way to him.
 //
 // It belongs to whoever holds the lock of its owner.
 class SharedPlaces {

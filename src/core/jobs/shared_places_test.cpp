@@ -162,6 +162,18 @@ TEST_F(SharedPlacesTest, AHolderHasALimitOfHisOwnAndWhoHasLoggedInIsNoStranger) 
     EXPECT_EQ(places.heldBy("ann"), 1u);
 }
 
+TEST_F(SharedPlacesTest, NobodyGivesWayToWhoIsRefused) {
+    places.setLimits({.all = 10, .each = 5});
+    const Guest &idle = enter("ann", 1h), &working = enter("ann", busy, 4), &other = enter("bob", 1h);
+    enter("ann", busy, 2);
+    EXPECT_FALSE(last || idle.hasLeft);
+    enter("bob", busy, 4);
+    enter("cat", busy, 5);
+    EXPECT_FALSE(last || idle.hasLeft || other.hasLeft || working.hasLeft);
+    enter("cat", busy, 2);
+    EXPECT_TRUE(last && places.held() == 10);
+}
+
 TEST_F(SharedPlacesTest, StrangersAreHeldTogetherByTheirAddress) {
     EXPECT_EQ(SharedPlaces::strangersAt(IPAddress("192.0.2.7")), "192.0.2.7");
     EXPECT_EQ(SharedPlaces::strangersAt(IPAddress("2001:db8:1:ff::7")), "2001:DB8:1::/48");
