@@ -72,7 +72,7 @@ private:
 // or a file of the front end. Its lock is held for moments only, never while somebody answers.
 class HTTPSessions {
 public:
-    static constexpr unsigned mostOfOneUser = 20;
+    static constexpr unsigned mostOfOneUser = 200;              // an office reads info@ in its browsers
     static constexpr std::uint64_t strangersBodyLimit = 65536;  // without a session nothing needs more
     // Small requests pass; the large ones of a user come in one after the other when they are too much together.
     static constexpr std::uint64_t smallBody = 262'144, bodiesAtOnce = 50'331'648;

@@ -159,12 +159,13 @@ class Places(unittest.TestCase):
 
     def test_many_sessions_and_captchas_of_a_few_leave_some_for_others(self):
         self.start(["ann", "bob", "eve"], {"webmail": SIGN_UPS | {"maxsessions": 40, "useantibotgraphiconsignup": True}})
-        sessions = [self.server.log_in(user) for user in ("ann", "bob") for _ in range(20)]
+        sessions = [self.server.log_in(user) for user in ["ann"] * 30 + ["bob"] * 10]
+        self.assertNotIn("invalidSessionId", sessions[0].envelope("folder"))  # while there is room, any number reads one mailbox
         eve = self.server.log_in("eve")
         for _ in range(5):
             self.server.log_in("ann")
         eve.get("folder", folder="Inbox")
-        self.assertIn("invalidSessionId", sessions[0].envelope("folder"))
+        self.assertIn("invalidSessionId", sessions[1].envelope("folder"))
 
         def sign_up(address):
             return json.loads(self.tab(address).fetch("/api/register"))["data"].get("captchaCode")
