@@ -157,7 +157,7 @@ private:
         const HTTPBody* body = api.call().request.getBody();
         const std::uint64_t size = body ? body->getFieldsSize() : 0;
         if (size > std::max(smallText, api.account().getMaxMailSizeBytes())) return errorResponse("errorTooLarge");
-        api.beginText(size);
+        (void)api.beginText(size);
         // The pictures in a mail's text are linked without "/api/".
         const std::string path = toLowerCase(api.call().request.getPath());
         const bool isPicture = path == "\\emailattachment" || path == "\\composeattachment";

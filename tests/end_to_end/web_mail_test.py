@@ -537,7 +537,10 @@ class SeveralSessionsTest(unittest.TestCase):
                 imap.append("Inbox", None, None, bytes(mail))
             sessions = [server.log_in("ann") for _ in range(3)]
             [uid] = {session.emails()[0]["uid"] for session in sessions}
-            for session in sessions * 2:
+            with concurrent.futures.ThreadPoolExecutor() as pool:  # whoever is first marks it as read
+                views = list(pool.map(lambda session: session.get("email", uid=uid, view="text"), sessions))
+            self.assertTrue(all(view["bodyPath"] for view in views))
+            for session in sessions:
                 session.get("email", uid=uid, view="text")
             self.assertEqual(len(server.temporary_files()), 2)
             sessions[0].get("logout")

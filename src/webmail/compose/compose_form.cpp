@@ -37,8 +37,8 @@ public:
     }
 
     BaseVM open() {
-        const auto message = OpenMessage::find(api_, api_.query("uid"));
-        if (message) api_.beginText(message->state().size);
+        auto message = OpenMessage::find(api_, api_.query("uid"));
+        if (message) message->beginText(api_, message->state().size);
         if (mode_ == "edit") return message && openDraft(*message) ? reply() : refuse("errorEditDraft");
 
         if (const std::string mailto = api_.query("mailto"); !isBlank(mailto)) {

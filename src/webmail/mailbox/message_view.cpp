@@ -138,7 +138,7 @@ BaseVM getEmail(WebMailApiSession& api) {
     auto message = OpenMessage::find(api, api.query("uid"));
     if (!message) return errorResponse("errorUid");
     message->openAttachedMessage(api.query("attachmentIndex"));
-    api.beginText(textSize(message->reader()));
+    message->beginText(api, textSize(message->reader()));
 
     MessageView view(api, *message);
     if (view.isTooMuch()) return errorResponse("errorTooLarge");

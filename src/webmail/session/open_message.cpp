@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 #include "webmail/session/picture_links.h"
 namespace ovx {
@@ -41,6 +42,15 @@ bool OpenMessage::openAttachedMessage(std::string_view path) {
         attachedPath_ += (attachedPath_.empty() ? "" : ",") + intToString(part);
     }
     return !steps.empty();
+}
+
+void OpenMessage::beginText(WebMailApiSession& api, std::uint64_t size) {
+    if (!api.beginText(size)) return;
+    const std::string attached = std::exchange(attachedPath_, {});
+    whole_->reset();
+    reader_ = whole_.get();
+    (void)api.account().readAndParseMail(webMailClient, state_, *whole_);
+    openAttachedMessage(attached);
 }
 
 Status OpenMessage::setFlag(WebMailApiSession& api, MailFlags::Bit flag) const {

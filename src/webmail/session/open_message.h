@@ -23,6 +23,9 @@ public:
     // Goes on to the message that is attached as part "2", or to part 1 of that: "2,1". False when the path does not
     // lead to one; the reader is then the deepest that it led to.
     bool openAttachedMessage(std::string_view path);
+    // See `WebMailApiSession::beginText`. Who had his turn before may have read the same message, which gives its file
+    // another name.
+    void beginText(WebMailApiSession& api, std::uint64_t size);
     const std::string& attachedPath() const { return attachedPath_; }  // as far as it led
 
     // Its file gets another name by that, so it comes last.

@@ -54,9 +54,11 @@ Result<AddressBook> WebMailApiSession::loadWholeAddressBook() const {
     return whole;
 }
 
-void WebMailApiSession::beginText(std::uint64_t size) {
+bool WebMailApiSession::beginText(std::uint64_t size) {
     constexpr std::uint64_t large = 1'048'576;
-    if (size > large && !turn_.owns_lock()) turn_.lock();
+    if (size <= large || turn_.owns_lock()) return false;
+    turn_.lock();
+    return true;
 }
 
 bool WebMailApiSession::growPage(const std::string& path, std::uint64_t size) {

@@ -30,8 +30,8 @@ public:
     // --- Large texts take many times their size while somebody works on one, and what is made of them fills memory or
     // the disk until a browser has read it, which nothing makes it do.
 
-    // Before the work: until the reply is made, nobody else works on a large text.
-    void beginText(std::uint64_t size);
+    // Before the work: until the reply is made, nobody else works on a large text. True when it may have had to wait.
+    bool beginText(std::uint64_t size);
     // While a page is written that is to be fetched later, with its size so far. False when there is no room for it.
     [[nodiscard]] bool growPage(const std::string& path, std::uint64_t size);
     // The reply, or in its place that it is too much at a time.
