@@ -25,8 +25,8 @@ struct Candidate {
 };
 using Candidates = std::vector<Candidate>;
 
-// Whom a login can mean: a whole address one account, a name alone all of that name who may log in.
-Candidates findMeant(const Registry& registry, const NewPasswords& newPasswords, std::string_view login) {
+// Whom a login can mean: a whole address one account, a name alone all of that name.
+Candidates findMeant(const Registry& registry, std::string_view login) {
     const EmailAddress address(login);
     const std::string_view local = address.getLocalPart(), place = address.getDomain();
     if (const User* own = registry.findUser(local, place)) return {{own, registry.findDomain(place)}};
@@ -38,22 +38,22 @@ Candidates findMeant(const Registry& registry, const NewPasswords& newPasswords,
     if (registry.useOnlyEmailLogin) return found;
     for (const RegistryDomain& domain : registry.domains)
         if (const User* user = domain.users.find(login)) found.push_back({user, &domain});
-    const auto isShut = [&](const Candidate& one) { return !registry.isUsable(*one.user, *one.domain); };
-    if (!std::ranges::all_of(found, isShut)) std::erase_if(found, isShut);
-    if (found.size() > 1)  // whoever sets one password after another would learn here who has the same
-        std::erase_if(found, [&](const Candidate& one) {
-            return newPasswords.areTooMany(one.user->name.str(), (*one.domain)->name.str());
-        });
     return found;
 }
 
 // The name and the password say together who it is.
 Result<Candidate> findLogin(const Registry& registry, const NewPasswords& newPasswords, const GenSystems& systems,
                             std::string_view login, std::string_view password, const LoginPlace* from) {
-    Candidates meant = findMeant(registry, newPasswords, login);
+    Candidates meant = findMeant(registry, login);
     if (meant.empty()) return MessageId::userDoesNotExist;
+    const bool isShared = meant.size() > 1;
     const bool opensAll = EmailAddress(login).isValid() && isSkeletonPassword(*systems.general.get(), password);
     std::erase_if(meant, [&](const Candidate& one) { return !opensAll && !one.user->checkPassword(password); });
+    const auto hasTooMany = [&](const Candidate& one) {
+        return newPasswords.areTooMany(one.user->name.str(), (*one.domain)->name.str());
+    };
+    // Whoever sets one password after another would learn here who has the same.
+    if (isShared && std::ranges::any_of(meant, hasTooMany)) return MessageId::incorrectPassword;
     if (meant.size() > 1) return Status(MessageId::userAndPasswordOnAnotherDomain, "it takes the whole address");
     if (meant.empty() || (from && !systems.antiHammering.mayOpen(*from, meant[0].address())))
         return MessageId::incorrectPassword;
@@ -102,7 +102,7 @@ Result<Accounts::OpenAccount> Accounts::logIn(std::string_view client, const Sas
 std::vector<std::string> Accounts::getLoginAccounts(std::string_view login) const {
     const auto registry = state_->get();
     std::vector<std::string> accounts;
-    for (const Candidate& one : findMeant(*registry, state_->newPasswords, login)) accounts.push_back(one.address());
+    for (const Candidate& one : findMeant(*registry, login)) accounts.push_back(one.address());
     return accounts;
 }
 
@@ -110,8 +110,7 @@ std::vector<std::string> Accounts::getLoginPasswords(std::string_view login) con
     const auto registry = state_->get();
     const auto settings = state_->systems.general.get();
     std::vector<std::string> passwords;
-    for (const Candidate& one : findMeant(*registry, state_->newPasswords, login))
-        passwords.push_back(one.user->password.str());
+    for (const Candidate& one : findMeant(*registry, login)) passwords.push_back(one.user->password.str());
     if (settings->useSkeletonPass && !passwords.empty() && EmailAddress(login).isValid())
         passwords.push_back(settings->skeletonPass.text);
     std::erase(passwords, std::string());

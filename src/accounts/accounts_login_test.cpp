@@ -199,6 +199,18 @@ TEST_F(ProviderLogins, WhoeverHasTheRightPasswordGetsIn) {
          {{"10.5.0.1", "info@c8.test", "Spring", "info@c8.test"}, {"10.5.0.1", "info", "info7", "info@c7.test"}});
 }
 
+// Nobody was there before, and all customers come from one address.
+TEST_F(ProviderLogins, AProvidersFirstDayShutsOutNobody) {
+    const auto password = [](int n) { return "info" + std::to_string(n); };
+    for (int n = 1; n <= customers; ++n) logIn("10.12.0.1", "info@" + domainOf(n), "old" + std::to_string(n));
+    for (int n = 1; n <= customers; ++n) {
+        const std::string address = "info@" + domainOf(n);
+        play("all programs had old passwords", {{"10.12.0.1", address, password(n), address}});
+        if (n % 5 == 0) play("some mistype", {{"10.12.0.2", "info", password(n) + "x", "wrong"}});
+        play("by the name", {{"10.12.0.2", "info", password(n), address}});
+    }
+}
+
 // By the name, by the address and in turns, at an address where nobody is known or one of them, be it the victim or an
 // anna of the guesser's own.
 TEST_F(ProviderLogins, WhoeverGuessesGetsNoMoreTriesByAName) {
@@ -216,6 +228,14 @@ TEST_F(ProviderLogins, WhoeverGuessesGetsNoMoreTriesByAName) {
         }
 }
 
+TEST_F(ProviderLogins, ANameThatManyHaveIsNotTriedForEachOfThem) {
+    const std::string from = "10.13.0.1";
+    for (int n = 1; n <= customers; ++n) logIn(from, "anna@" + domainOf(n), "anna" + std::to_string(n));
+    int guesses = 0;
+    while (guesses < 1000 && logIn(from, "anna", "guess" + std::to_string(guesses)) == "wrong") ++guesses;
+    EXPECT_LT(guesses, 30);
+}
+
 // Whoever administers a domain makes an account of each name that he guesses at, and gets in there each time.
 TEST_F(ProviderLogins, NamesakesMakeUpForNoGuesses) {
     const auto name = [](int n) { return "person" + std::to_string(n); };
@@ -231,6 +251,26 @@ TEST_F(ProviderLogins, NamesakesMakeUpForNoGuesses) {
         logIn("10.9.0.1", name(guesses), "his own");
     }
     EXPECT_EQ(guesses, 20);
+}
+
+// Also where one of the two may not log in, or by her whole address alone.
+TEST_F(ProviderLogins, TheSamePasswordNeverOpensTheOthersMailbox) {
+    const std::string from = "10.11.0.1";
+    for (const auto name : {"anna", "info", "bob"}) setPassword(name, "c1.test", "Spring");
+    for (int n = 0; n <= 6; ++n) setPassword("anna", "c2.test", n % 2 ? "Summer" : "Spring");
+    play("too many new passwords",
+         {{from, "anna", "Spring", "wrong"}, {from, "anna@c2.test", "Spring", "anna@c2.test"}});
+
+    user("info", "c2.test", "Spring");
+    User gone = *registry.findUser("info", "c2.test");
+    gone.enabled = false;
+    registry.putUser("c2.test", gone);
+    load();
+    play("disabled", {{from, "info", "Spring", "several"}, {from, "info@c1.test", "Spring", "info@c1.test"}});
+
+    setPassword("bob", "c2.test", "Spring");
+    for (int n = 0; n < 5; ++n) logIn(from, "bob@c2.test", "guess" + std::to_string(n));
+    play("shut out", {{from, "bob", "Spring", "several"}, {from, "bob@c1.test", "Spring", "bob@c1.test"}});
 }
 
 // Whoever administers a domain gives his own anna one password after another: where the name alone does not open her,

@@ -35,7 +35,7 @@ std::string AntiHammering::newKey() { return randomAlnum(32); }
 AntiHammering::Names AntiHammering::whoIs(std::string_view name) const {
     Names who;
     if (accounts_ && !name.empty()) who = accounts_->getLoginAccounts(name);
-    if (who.empty()) who.emplace_back(name);
+    if (who.empty()) who.emplace_back(name.empty() ? "?" : name);
     for (std::string& one : who) one = cleanName(one);
     return who;
 }
@@ -46,26 +46,27 @@ AntiHammer::Culprit AntiHammering::at(const LoginPlace& place, const std::string
     return {place.remote, place.agent + (who.empty() ? "" : " for " + who)};
 }
 
-bool AntiHammering::isOut(const LoginPlace& place, const std::string& account) {
+bool AntiHammering::isOut(const LoginPlace& place, const std::string& account) const {
     const Culprit he = at(place, account), strangers = at(place, {});
-    if (isKnown(he)) return isBlocked(he, place.local);
-    if (isBlocked(at(place, nameIn(account)), place.local)) return true;
-    if (!isBlocked(strangers, place.local)) return false;
+    const std::string name = nameIn(account);
+    const bool isStranger = !isKnown(he);
     std::scoped_lock hold(lock_);
-    const auto found = strangers_.find(strangers);
-    if (found == strangers_.end()) return true;
-    const std::size_t count = found->second.countFor(domainIn(account)), each = limits_->maxFailedAttempts;
-    const bool wasWrong = std::ranges::count(found->second.wrong, nameIn(account), nameIn) > 0;
-    return count >= (mostStrangers + wasWrong) * each;
+    const std::size_t each = limits_->maxFailedAttempts, byName = isStranger ? find(at(place, name)).count : 0;
+    if (find(he).count + byName >= each) return true;
+    const auto found = strangers_.find(strangers);  // after a restart they begin anew
+    if (!isStranger || found == strangers_.end() || !find(strangers).isBlocked) return false;
+    const auto& wrong = found->second.wrong;
+    const bool wasWrong = std::ranges::count(wrong, account) + std::ranges::count(wrong, name) > 0;
+    return found->second.countFor(domainIn(account)) >= (mostStrangers + wasWrong) * each;
 }
 
-bool AntiHammering::mayOpen(const LoginPlace& place, std::string_view account) {
-    return !place.isGuarded || !isOut(place, cleanName(account));
+bool AntiHammering::mayOpen(const LoginPlace& place, std::string_view account) const {
+    return !place.isGuarded || !isOut(place, cleanName(account)) || isSafe(place.remote, place.local);
 }
 
 bool AntiHammering::isShutOut(const LoginPlace& place, std::string_view name) {
     return place.isGuarded && (isBlocked(at(place, {}), place.local) ||
-                               std::ranges::all_of(whoIs(name), [&](auto& one) { return isOut(place, one); }));
+                               std::ranges::none_of(whoIs(name), [&](auto& one) { return mayOpen(place, one); }));
 }
 
 Status AntiHammering::tryLogin(const LoginPlace& place, const SaslLogin& login,
@@ -76,7 +77,7 @@ Status AntiHammering::tryLogin(const LoginPlace& place, const SaslLogin& login,
     if (opened) {
         const std::string account = cleanName(*opened);
         const Culprit he = at(place, account);
-        if (!isKnown(he)) makeUpFor(domainIn(account), at(place, {}));
+        if (!isKnown(he)) makeUpFor(place, account);
         known_.add(he.address, he.name);
     } else if (opened.error() == MessageId::incorrectPassword || opened.error() == MessageId::userDoesNotExist) {
         countWrong(place, login);
@@ -100,6 +101,7 @@ bool AntiHammering::wasRefusedBefore(const LoginPlace& place, const SaslLogin& l
 }
 
 void AntiHammering::countWrong(const LoginPlace& place, const SaslLogin& login) {
+    if (isSafe(place.remote, place.local)) return;
     std::vector<Culprit> known;
     Names strangers;
     for (const std::string& one : whoIs(login.user)) {
@@ -112,13 +114,14 @@ void AntiHammering::countWrong(const LoginPlace& place, const SaslLogin& login) 
     std::scoped_lock hold(lock_);
     if (wasRefusedBefore(place, login)) return;
     if (!strangers.empty()) {
-        const std::string name = nameIn(strangers[0]);
-        countFailure(at(place, name));
-        countStranger(at(place, {}), strangers.size() == 1 ? strangers[0] : name);
+        const std::string who = strangers.size() == 1 ? strangers[0] : nameIn(strangers[0]);
+        countFailure(at(place, who));
+        countStranger(at(place, {}), who);
     }
-    // It was a try at each of those who are known there, and counts for them in turn.
-    const auto countOf = [this](const Culprit& one) NEEDS_LOCK(lock_) { return find(one).count; };
-    if (!known.empty()) countFailure(*std::ranges::min_element(known, {}, countOf));
+    // It was a try at each of those who are known there, and counts for a quarter of them in turn. One at a time would
+    // give whoever guesses five tries for each.
+    std::ranges::sort(known, {}, [this](const Culprit& one) NEEDS_LOCK(lock_) { return find(one).count; });
+    for (std::size_t i = 0; i * 4 < known.size(); ++i) countFailure(known[i]);
 }
 
 std::size_t AntiHammering::Strangers::countFor(const std::string& domain) const {
@@ -137,8 +140,13 @@ void AntiHammering::countStranger(const Culprit& strangers, std::string who) {
         entries_[strangers] = {.time = strangersSince_, .isBlocked = true};
 }
 
-void AntiHammering::makeUpFor(const std::string& domain, const Culprit& strangers) {
+void AntiHammering::makeUpFor(const LoginPlace& place, const std::string& account) {
+    const std::string domain = domainIn(account);
+    const Culprit strangers = at(place, {});
     std::scoped_lock hold(lock_);
+    entries_.erase(at(place, account));
+    const auto sameName = entries_.find(at(place, nameIn(account)));
+    if (sameName != entries_.end() && sameName->second.count > 0) --sameName->second.count;
     const auto found = strangers_.find(strangers);
     if (found == strangers_.end()) return;
     auto& [wrong, madeUp] = found->second;
@@ -148,14 +156,12 @@ void AntiHammering::makeUpFor(const std::string& domain, const Culprit& stranger
 }
 
 bool AntiHammering::exportBlockedList(std::string_view file) const {
-    const auto isStranger = [](const std::string& name) {
-        return name.empty() || (name.ends_with('@') && !containsText(name, " "));  // see `at` and `nameIn`
-    };
     std::set<std::string> addresses;
     {
         std::scoped_lock hold(lock_);
         for (const auto& [who, entry] : entries_)
-            if (find(who).isBlocked && isStranger(who.name)) addresses.insert(who.address.toString());
+            if (find(who).isBlocked && !isKnown(who) && !containsText(who.name, " "))  // see `at`
+                addresses.insert(who.address.toString());
     }
     std::string text;
     for (const std::string& address : addresses) text += address + "\r\n";

@@ -24,13 +24,15 @@ struct LoginPlace {
 
 // Guards the logins of the whole server. Every login runs through `tryLogin`.
 //
-// Whoever was wrong five times at an address is shut out there for half an hour: he alone.
+// Whoever was wrong five times at an address is shut out there for half an hour: he alone. A name without its domain is
+// a try at everybody who has it.
 //
-// Who has not logged in there within a month is a stranger. Strangers of one name count as one, since they may type no
-// more than that. When all together were wrong 20 times within half an hour, somebody tries one name after another:
-// then no further stranger gets in, and those who were wrong have five more tries together.
+// Who has not logged in there within a month is a stranger. When all together were wrong 20 times within half an hour,
+// somebody tries one name after another: then no further stranger gets in, and those who were wrong have five more
+// tries together.
 //
-// An office on its first day is full of strangers. Whoever gets in makes up for what his domain's people had wrong.
+// An office on its first day is full of strangers. Whoever gets in for the first time makes up for what his domain's
+// people had wrong, and for one try at his name.
 //
 // Who guesses tries another password each time. A mail program that nobody has told the new one repeats its own, for
 // days: so the same login counts once a day. Where a challenge hides the password, a few for an account count as one.
@@ -48,7 +50,7 @@ public:
     // wrong password count against anybody. A login without a password hides it.
     Status tryLogin(const LoginPlace& place, const SaslLogin& login,
                     const std::function<Result<std::string>()>& attempt);
-    bool mayOpen(const LoginPlace& place, std::string_view account);
+    bool mayOpen(const LoginPlace& place, std::string_view account) const;
     // What to tell a client that was refused. Where strangers are shut out it is true for everybody: nobody is to learn
     // who is known there.
     bool isShutOut(const LoginPlace& place, std::string_view name);
@@ -65,9 +67,9 @@ private:
     Names whoIs(std::string_view name) const;
     static Culprit at(const LoginPlace& place, const std::string& who);
     bool isKnown(const Culprit& who) const { return known_.has(who.address, who.name); }
-    bool isOut(const LoginPlace& place, const std::string& account);
+    bool isOut(const LoginPlace& place, const std::string& account) const;
     void countStranger(const Culprit& strangers, std::string who) NEEDS_LOCK(lock_);
-    void makeUpFor(const std::string& domain, const Culprit& strangers);
+    void makeUpFor(const LoginPlace& place, const std::string& account);
     bool wasRefusedBefore(const LoginPlace& place, const SaslLogin& login) NEEDS_LOCK(lock_);
 
     const LoginPasswords* accounts_ = nullptr;

@@ -307,12 +307,15 @@ TEST_F(AntiHammeringTest, RemembersForAMonthAndOverARestart) {
     EXPECT_TRUE(platform::replaceFile(known, saved));
     AntiHammering next(dns);
     (void)next.load(path);
-    for (int i = 0; i < 5; ++i) next.recordFailure(one);
+    const auto tryNames = [&] {
+        for (int i = 0; i < 20; ++i) next.countWrong({one, local}, {"x" + std::to_string(i), "typo"});
+    };
+    tryNames();
     EXPECT_TRUE(next.mayOpen({one, local}, "ann@example.org"));
     EXPECT_TRUE(next.mayOpen({two, local}, "bob@example.org"));
     EXPECT_FALSE(next.mayOpen({one, local}, "bob@example.org"));
     clock.advance(std::chrono::hours(24 * 33));
-    for (int i = 0; i < 5; ++i) next.recordFailure(one);
+    tryNames();
     EXPECT_FALSE(next.mayOpen({one, local}, "ann@example.org"));
 
     // As it was when names counted too: "ann" and "ann@example.org" from there.
@@ -335,6 +338,19 @@ TEST_F(AntiHammeringTest, StrangersWhoAreLetInAgainStayInOverARestart) {
     AntiHammering next(dns);
     (void)next.load(folder / "state.ini");
     EXPECT_TRUE(next.mayOpen({one, local}, "new@example.org"));
+}
+
+// Else an office would wait for half an hour, since nobody could make up for what its people had wrong before.
+TEST_F(AntiHammeringTest, ARestartLetsStrangersIn) {
+    const TestFolder folder;
+    (void)guard.load(folder / "state.ini");
+    for (int n = 0; n < 20; ++n) tryOne(one, {"person" + std::to_string(n) + "@example.org", "old"});
+    EXPECT_FALSE(guard.mayOpen({one, local}, "new@example.org"));
+    EXPECT_TRUE(guard.saveIfChanged());
+    AntiHammering next(dns);
+    (void)next.load(folder / "state.ini");
+    for (const char* name : {"person1@example.org", "new@example.org"})
+        EXPECT_TRUE(next.mayOpen({one, local}, name)) << name;
 }
 
 // Whoever has IPv6 can take another address for each try.
