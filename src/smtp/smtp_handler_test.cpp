@@ -252,7 +252,8 @@ TEST_F(SMTPHandlerTest, TellsWhyALoginCannotBegin) {
 
     // Too many failures stop logins of those who are not known there, and no mail.
     set([](SMTPSettings& s) { s.useAntiHammering = true; });
-    for (int i = 0; i < 5; ++i) systems.antiHammering.recordFailure(IPAddress("127.0.0.1"));
+    for (int i = 0; i < 20; ++i)
+        systems.antiHammering.countWrong({.remote = IPAddress("127.0.0.1"), .local = {}}, {std::to_string(i), "guess"});
     expectAfterHello("> AUTH PLAIN " + plain("bob", "secret") +
                      "\n< 535 Authentication failed, or AUTH disabled due to too many login failures.\n"
                      "> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n");
@@ -320,7 +321,7 @@ TEST_F(SMTPHandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
     EXPECT_TRUE(systems.antiHammering.getBlockedList().empty());
     systems.antiHammering.countWrong({.remote = IPAddress("127.0.0.1"), .local = {}}, {"ann", "another"});
     ASSERT_EQ(systems.antiHammering.getBlockedList().size(), 1u) << "it was her fourth";
-    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "127.0.0.1 (ann@)");
+    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "127.0.0.1 (ann@example.com)");
 }
 
 TEST_F(SMTPHandlerTest, TheFixedLoginCountsExactlyAndNotWithoutAPassword) {

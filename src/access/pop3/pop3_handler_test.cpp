@@ -133,7 +133,7 @@ TEST_F(POP3HandlerTest, RefusesWrongPasswordsSlowlyAndCountsThem) {
     EXPECT_TRUE(systems.antiHammering.getBlockedList().empty());
     systems.antiHammering.countWrong({.remote = IPAddress("127.0.0.1"), .local = {}}, {"ann", "another"});
     ASSERT_EQ(systems.antiHammering.getBlockedList().size(), 1u) << "it was her fourth";
-    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "127.0.0.1 (ann@)");
+    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "127.0.0.1 (ann@example.com)");
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Login], Details=[ann], Error=[Incorrect password.]"));
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Login], Details=[nobody], Error=[User does not exist.]"));
     for (const auto& secret : {std::string("wr ong"), digest, base64Encode(std::string("\0ann\0wrong", 10))})
@@ -152,7 +152,7 @@ TEST_F(POP3HandlerTest, WhatTheServerCollectsFromItselfCountsForWhomItIs) {
     EXPECT_THAT(collect("evil.test", "secret"), HasSubstr("-ERR Incorrect"));
     EXPECT_THAT(collect("example.com", "secret"), HasSubstr("+OK Welcome ann"));
     EXPECT_THAT(connect().follow("> USER bob\n<\n> PASS secret\n<"), HasSubstr("+OK Welcome bob"));
-    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "retrievals of evil.test for ann@");
+    EXPECT_EQ(systems.antiHammering.getBlockedList()[0].address, "retrievals of evil.test for ann@example.com");
     for (const char* name : {"eve", "fay", "gus", "hal", "ian"}) {
         std::string challenge;
         Dialogue client = connect(&challenge);
