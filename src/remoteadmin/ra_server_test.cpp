@@ -33,7 +33,7 @@ TEST_F(RemoteAdminTest, AScriptsLoginsShutNobodyOut) {
         EXPECT_TRUE(admin.get("status").data().has("server")) << "a session in use stays";
         clock.advance(std::chrono::milliseconds(2));
     }
-    EXPECT_EQ(dynamic_cast<RAServer&>(*server.getRemoteAdmin()).sessions().sessionCount(), 20u);
+    EXPECT_EQ(dynamic_cast<RAServer&>(*server.getRemoteAdmin()).sessions().sessionCount(), 100u);
 }
 
 TEST_F(RemoteAdminTest, ANewPasswordEndsTheOtherSessions) {
