@@ -146,7 +146,8 @@ void AntiHammering::makeUpFor(const LoginPlace& place, const std::string& accoun
     std::scoped_lock hold(lock_);
     entries_.erase(at(place, account));
     const auto sameName = entries_.find(at(place, nameIn(account)));
-    if (sameName != entries_.end() && sameName->second.count > 0) --sameName->second.count;
+    if (sameName != entries_.end() && sameName->second.count > 0)
+        sameName->second = {.time = sameName->second.time, .count = sameName->second.count - 1};
     const auto found = strangers_.find(strangers);
     if (found == strangers_.end()) return;
     auto& [wrong, madeUp] = found->second;

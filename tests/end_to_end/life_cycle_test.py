@@ -96,6 +96,7 @@ class LifeCycle(unittest.TestCase):
         os.utime(server.config / "lastversion.ini", (1, 1))  # it ran last before the machine was started
         with socket.create_server(("127.0.0.1", server.ports["pop3"])):
             server.start("-service")
+            server.wait_for_log("server", "Action=[Init], Error=")
             os.kill(server.main_pid(), signal.SIGKILL)
             wait_until(lambda: server.log("server").count("Action=[Init], Error=") == 2, "the second start")
         self.assertEqual(server.log("server").count("Start Delay"), 1)

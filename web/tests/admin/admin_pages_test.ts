@@ -365,7 +365,7 @@ journey("who guesses passwords is in the log, and is released", guarded, async (
             .resume()
             .write(`USER ann\r\nPASS <b>${tries}\r\n`);
     }
-    await field(page, "Select 127.0.0.9 (ann@)").check();
+    await field(page, "Select 127.0.0.9 (ann@example.org)").check();
     assert.match(String(await downloaded(page, () => button(page, "Download").click())), /127\.0\.0\.9/);
     await button(page, "Release").click();
     await told(page, "1 address released.");
