@@ -326,31 +326,27 @@ TEST_F(AntiHammeringTest, RemembersForAMonthAndOverARestart) {
     EXPECT_TRUE(next.mayOpen({one, local}, "ann@example.org"));
 }
 
-TEST_F(AntiHammeringTest, StrangersWhoAreLetInAgainStayInOverARestart) {
+// Else an office would wait for half an hour: after a restart nobody could make up for what its people had wrong
+// before.
+TEST_F(AntiHammeringTest, StrangersAreLetInAgainByOneOfThemAndByARestart) {
     const TestFolder folder;
+    const auto expectAllIn = [&](AntiHammering& server) {
+        for (const char* name : {"person1@example.org", "new@example.org"})
+            EXPECT_TRUE(server.mayOpen({one, local}, name)) << name;
+    };
+    const auto expectAllInAfterARestart = [&] {
+        EXPECT_TRUE(guard.saveIfChanged());
+        AntiHammering next(dns);
+        (void)next.load(folder / "state.ini");
+        expectAllIn(next);
+    };
     (void)guard.load(folder / "state.ini");
     for (int n = 0; n < 20; ++n) tryOne(one, {"person" + std::to_string(n) + "@example.org", "typo"});
     EXPECT_FALSE(guard.mayOpen({one, local}, "new@example.org"));
-    EXPECT_TRUE(guard.saveIfChanged());
+    expectAllInAfterARestart();
     enter(one, "person1@example.org");
-    EXPECT_TRUE(guard.mayOpen({one, local}, "new@example.org"));
-    EXPECT_TRUE(guard.saveIfChanged());
-    AntiHammering next(dns);
-    (void)next.load(folder / "state.ini");
-    EXPECT_TRUE(next.mayOpen({one, local}, "new@example.org"));
-}
-
-// Else an office would wait for half an hour, since nobody could make up for what its people had wrong before.
-TEST_F(AntiHammeringTest, ARestartLetsStrangersIn) {
-    const TestFolder folder;
-    (void)guard.load(folder / "state.ini");
-    for (int n = 0; n < 20; ++n) tryOne(one, {"person" + std::to_string(n) + "@example.org", "old"});
-    EXPECT_FALSE(guard.mayOpen({one, local}, "new@example.org"));
-    EXPECT_TRUE(guard.saveIfChanged());
-    AntiHammering next(dns);
-    (void)next.load(folder / "state.ini");
-    for (const char* name : {"person1@example.org", "new@example.org"})
-        EXPECT_TRUE(next.mayOpen({one, local}, name)) << name;
+    expectAllIn(guard);
+    expectAllInAfterARestart();
 }
 
 // Whoever has IPv6 can take another address for each try.
