@@ -165,7 +165,9 @@ class Places(unittest.TestCase):
         for _ in range(5):
             self.server.log_in("ann")
         eve.get("folder", folder="Inbox")
-        self.assertIn("invalidSessionId", sessions[1].envelope("folder"))
+        ended = ["invalidSessionId" in session.envelope("folder") for session in sessions]
+        self.assertTrue(any(ended[:30]))
+        self.assertFalse(any(ended[30:]), "bob has his")
 
         def sign_up(address):
             return json.loads(self.tab(address).fetch("/api/register"))["data"].get("captchaCode")
