@@ -46,18 +46,21 @@ public:
     enum class Queued {
         yes,        // both files are safe, or the message has no recipient
         disabled,   // the service is off
-        noRoomYet,  // for those who are left, though perhaps for others: keep it until there is
+        noRoomYet,  // for some recipients, who are still on its envelope: keep it until there is
         notNow,     // the files cannot be made: keep it and come again
     };
-    // Whoever of its recipients is still on the envelope has to wait, or to hear why not.
+    // Takes those off the envelope for whom it is queued now.
     [[nodiscard]] Queued addToQueue(Email& mail);
-    // Whether the message would be queued for him. Two comparisons keep a place for everybody who has none, until the
-    // queue is wholly full: an account may have half as many messages there as there are places left, and a customer
-    // four times as many. A client that brings its own mail without a login may be that of many people, so it counts as
-    // a customer. So do all strangers together, with what their mail causes. Within that whoever sends it on counts as
-    // an account: his mailbox elsewhere holds up what he sends on, and nobody else's.
+    // Whether the message would be queued for him. There is a place for whoever has none, until the queue is full:
+    //
+    //  - An account may have half as many messages there as there are places left: of an empty queue a third.
+    //  - A customer, with all accounts of his domains, may have four times as many as are left: four fifths.
+    //
+    // A client that brings its own mail without a login may speak for many people, and counts as a customer. So do all
+    // strangers together. What somebody redirects counts as his: his mailbox elsewhere holds up that, and nobody else's
+    // mail.
     bool hasRoomFor(const Email& mail, const Recipient& recipient) const;
-    // Called when some has come free, or is left after a message has come in. Before anything runs.
+    // Called when there is room again, or still after a message has come in. Set it before anything runs.
     void setRoomBell(std::function<void()> bell) { roomBell_ = std::move(bell); }
 
     // The notices for the sorter, a signal that there are some, and what came of each.
@@ -124,7 +127,8 @@ private:
     void endWork() NEEDS_LOCK(serviceLock_);
     bool isLeftBehind(const std::string& name) const;
     void loadQueue();  // while nothing is being sent
-    QueuedMail::Loaded load(QueuedMail& mail, const std::string& fileName, bool isKnown) const;  // to resist
+    // Sets aside what is damaged.
+    QueuedMail::Loaded load(QueuedMail& mail, const std::string& fileName, bool isKnown) const;
     void interrupt(Transfer& transfer) NEEDS_LOCK(lock_);
     QueuedMail::Left endTransfer(Transfer& transfer);
 

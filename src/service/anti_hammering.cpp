@@ -77,7 +77,7 @@ Status AntiHammering::tryLogin(const LoginPlace& place, const SaslLogin& login,
     if (opened) {
         const std::string account = cleanName(*opened);
         const Culprit he = at(place, account);
-        if (!isKnown(he)) makeUpFor(place, account);
+        if (!isKnown(he)) forgive(place, account);
         known_.add(he.address, he.name);
     } else if (opened.error() == MessageId::incorrectPassword || opened.error() == MessageId::userDoesNotExist) {
         countWrong(place, login);
@@ -125,8 +125,8 @@ void AntiHammering::countWrong(const LoginPlace& place, const SaslLogin& login) 
 }
 
 std::size_t AntiHammering::Strangers::countFor(const std::string& domain) const {
-    const auto made = madeUp.find(domain);
-    return wrong.size() - (made == madeUp.end() ? 0 : made->second);
+    const auto found = forgiven.find(domain);
+    return wrong.size() - (found == forgiven.end() ? 0 : found->second);
 }
 
 void AntiHammering::countStranger(const Culprit& strangers, std::string who) {
@@ -140,7 +140,7 @@ void AntiHammering::countStranger(const Culprit& strangers, std::string who) {
         entries_[strangers] = {.time = strangersSince_, .isBlocked = true};
 }
 
-void AntiHammering::makeUpFor(const LoginPlace& place, const std::string& account) {
+void AntiHammering::forgive(const LoginPlace& place, const std::string& account) {
     const std::string domain = domainIn(account);
     const Culprit strangers = at(place, {});
     std::scoped_lock hold(lock_);
@@ -150,9 +150,9 @@ void AntiHammering::makeUpFor(const LoginPlace& place, const std::string& accoun
         sameName->second = {.time = sameName->second.time, .count = sameName->second.count - 1};
     const auto found = strangers_.find(strangers);
     if (found == strangers_.end()) return;
-    auto& [wrong, madeUp] = found->second;
+    auto& [wrong, forgiven] = found->second;
     std::erase_if(wrong, [&](const std::string& one) { return domainIn(one) == domain; });
-    madeUp[domain] = std::size_t(std::ranges::count(wrong, "@", domainIn));
+    forgiven[domain] = std::size_t(std::ranges::count(wrong, "@", domainIn));
     if (wrong.size() < mostStrangers * limits_->maxFailedAttempts) changed_ |= entries_.erase(strangers) > 0;
 }
 

@@ -24,18 +24,22 @@ struct LoginPlace {
 
 // Guards the logins of the whole server. Every login runs through `tryLogin`.
 //
-// Whoever was wrong five times at an address is shut out there for half an hour: he alone. A name without its domain is
-// a try at everybody who has it.
+// Wrong passwords are counted at the client they come from: an IP address, or a /64 of IPv6. There they shut out for
+// half an hour
 //
-// Who has not logged in there within a month is a stranger. When all together were wrong 20 times within half an hour,
-// somebody tries one name after another: then no further stranger gets in, and those who were wrong have five more
-// tries together.
+//  - an account, after five of its own. Everybody else still gets in there, and its owner from anywhere else.
+//  - strangers, after 20 of all of them together: somebody tries one name after another. A stranger is an account that
+//    has not logged in there within a month. Those that were wrong themselves have five more tries together, since
+//    their programs may have come with old passwords.
 //
-// An office on its first day is full of strangers. Whoever gets in for the first time makes up for what his domain's
-// people had wrong, and for one try at his name.
+// What honest people do counts less:
 //
-// Who guesses tries another password each time. A mail program that nobody has told the new one repeats its own, for
-// days: so the same login counts once a day. Where a challenge hides the password, a few for an account count as one.
+//  - A mail program that nobody has told the new password repeats the old one for days. So the same login counts once a
+//    day. Where a challenge hides the password, up to 20 within five minutes count as one.
+//  - An office on its first day is full of strangers. So when one of them gets in, what his domain's people had wrong
+//    is forgiven.
+//  - "info" without a domain is tried with everybody of that name. For strangers it counts as one wrong password of
+//    "info@", which each of them has to himself beside his own; of those who are known there it counts for a quarter.
 class AntiHammering : public AntiHammer {
 public:
     static constexpr std::size_t mostRefusedLogins = 262144;
@@ -45,14 +49,14 @@ public:
     explicit AntiHammering(DNSResolver& dns) : AntiHammer(dns, {}) {}
     void setAccounts(const LoginPasswords& accounts) { accounts_ = &accounts; }  // before any login
 
-    // Has the login tried, unless nobody whom it can mean may log in there: then the answer is `ipTemporarilyBlocked`.
-    // The attempt answers which account it opens; it asks `mayOpen` for each that it could. Only an unknown name and a
-    // wrong password count against anybody. A login without a password hides it.
+    // Runs the attempt, which answers the account that it opens; it asks `mayOpen` for each that it could. Where all
+    // whom the login can mean are shut out, it does not run, and the answer is `ipTemporarilyBlocked`. Only an unknown
+    // name and a wrong password count. A login without a password answers a challenge.
     Status tryLogin(const LoginPlace& place, const SaslLogin& login,
                     const std::function<Result<std::string>()>& attempt);
     bool mayOpen(const LoginPlace& place, std::string_view account) const;
-    // What to tell a client that was refused. Where strangers are shut out it is true for everybody: nobody is to learn
-    // who is known there.
+    // Whether to tell a client that was refused that it is shut out. Where strangers are, everybody hears so: nobody is
+    // to learn who is known there.
     bool isShutOut(const LoginPlace& place, std::string_view name);
     void countWrong(const LoginPlace& place, const SaslLogin& login);  // also of what opens an account like a login
 
@@ -69,18 +73,18 @@ private:
     bool isKnown(const Culprit& who) const { return known_.has(who.address, who.name); }
     bool isOut(const LoginPlace& place, const std::string& account) const;
     void countStranger(const Culprit& strangers, std::string who) NEEDS_LOCK(lock_);
-    void makeUpFor(const LoginPlace& place, const std::string& account);
+    void forgive(const LoginPlace& place, const std::string& account);
     bool wasRefusedBefore(const LoginPlace& place, const SaslLogin& login) NEEDS_LOCK(lock_);
 
     const LoginPasswords* accounts_ = nullptr;
     KnownLogins known_;
 
-    // Whose passwords strangers had wrong at an address, from one half hour to the next. It is "NAME@" where it was a
-    // try at several of that name: a domain makes up for it for itself alone, or whoever makes accounts as he goes
-    // could guess at all others.
+    // Whose passwords strangers had wrong at a client, from one half hour to the next; "NAME@" stands for all who have
+    // that name. A domain is forgiven these for itself alone: else whoever makes accounts as he goes could guess at the
+    // others.
     struct Strangers {
         Names wrong = {};
-        std::unordered_map<std::string, std::size_t> madeUp = {};  // how many of these, for which domain
+        std::unordered_map<std::string, std::size_t> forgiven = {};  // how many "NAME@", by domain
         std::size_t countFor(const std::string& domain) const;
     };
     std::unordered_map<Culprit, Strangers, Culprit::Hash> strangers_ GUARDED_BY(lock_);
