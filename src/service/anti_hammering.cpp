@@ -90,8 +90,9 @@ bool AntiHammering::wasRefusedBefore(const LoginPlace& place, const SaslLogin& l
         refused_.clear();
         refusedSince_ = now();
     }
+    // Twice as long as a failure is remembered: else those of a program that comes every minute would add up.
     const bool isHidden = login.password.empty();
-    const std::string which = isHidden ? std::to_string(now() / 1000 / std::max(limits_->storeSeconds, 1u)) : "";
+    const std::string which = isHidden ? std::to_string(now() / 2000 / std::max(limits_->storeSeconds, 1u)) : "";
     const std::string who = at(place, cleanName(login.user)).name + "\n" + place.remote.clientNetwork().toString();
     const std::string bytes = hmac(DigestType::sha256, refusedKey_, who + "\n" + which + "\n" + login.password);
     std::uint64_t number;

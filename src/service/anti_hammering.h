@@ -35,7 +35,7 @@ struct LoginPlace {
 // What honest people do counts less:
 //
 //  - A mail program that nobody has told the new password repeats the old one for days. So the same login counts once a
-//    day. Where a challenge hides the password, up to 20 within five minutes count as one.
+//    day. Where a challenge hides the password, up to 100 within ten minutes count as one.
 //  - An office on its first day is full of strangers. So when one of them gets in, what his domain's people had wrong
 //    is forgiven.
 //  - "info" without a domain is tried with everybody of that name. For strangers it counts as one wrong password of
@@ -43,8 +43,8 @@ struct LoginPlace {
 class AntiHammering : public AntiHammer {
 public:
     static constexpr std::size_t mostRefusedLogins = 262144;
-    static constexpr unsigned mostHiddenRepeats = 20;  // while a failure is remembered
-    static constexpr unsigned mostStrangers = 4;       // all together may be wrong as often as so many people
+    static constexpr unsigned mostHiddenRepeats = 100;  // within ten minutes
+    static constexpr unsigned mostStrangers = 4;        // all together may be wrong as often as so many people
 
     explicit AntiHammering(DNSResolver& dns) : AntiHammer(dns, {}) {}
     void setAccounts(const LoginPasswords& accounts) { accounts_ = &accounts; }  // before any login

@@ -153,12 +153,15 @@ TEST_F(AntiHammeringTest, TheSameRefusedLoginCountsOnceADay) {
     EXPECT_EQ(tryOne(one, right), "out");
 }
 
-TEST_F(AntiHammeringTest, AFewWrongAnswersToChallengesCountAsOne) {
+// A program that has the old password and hides it, and somebody who guesses.
+TEST_F(AntiHammeringTest, ManyWrongAnswersToChallengesCountAsOne) {
     const SaslLogin hidden{"ann", {}};
-    for (int hour = 0; hour < 3; ++hour, clock.advance(std::chrono::hours(1)))
-        for (unsigned i = 0; i < AntiHammering::mostHiddenRepeats; ++i) tryOne(one, hidden);
-    for (unsigned i = 0; i < AntiHammering::mostHiddenRepeats + 4; ++i) EXPECT_EQ(tryOne(one, hidden), "wrong") << i;
-    EXPECT_EQ(tryOne(one, hidden), "out");
+    for (const int everySeconds : {7, 60, 300})
+        for (int second = 0; second < 86400; second += everySeconds, clock.advance(seconds(everySeconds)))
+            ASSERT_EQ(tryOne(one, hidden), "wrong") << second << " of " << everySeconds;
+    int guesses = 0;
+    for (; guesses < 1000 && tryOne(two, hidden) == "wrong"; ++guesses) continue;
+    EXPECT_EQ(guesses, AntiHammering::mostHiddenRepeats + 4);
 }
 
 // --- Who is known at an address counts for himself
