@@ -112,12 +112,13 @@ void AntiHammering::countWrong(const LoginPlace& place, const SaslLogin& login) 
         else
             strangers.push_back(one);
     }
+    const bool isNobodys = accounts_ && accounts_->getLoginAccounts(login.user).empty();
     std::scoped_lock hold(lock_);
     if (wasRefusedBefore(place, login)) return;
     if (!strangers.empty()) {
         const std::string who = strangers.size() == 1 ? strangers[0] : nameIn(strangers[0]);
         countFailure(at(place, who));
-        countStranger(at(place, {}), who);
+        countStranger(at(place, {}), isNobodys ? std::string() : who);
     }
     // It was a try at each of those who are known there, and counts for a quarter of them in turn. One at a time would
     // give whoever guesses five tries for each.
@@ -135,9 +136,12 @@ void AntiHammering::countStranger(const Culprit& strangers, std::string who) {
         strangers_.clear();
         strangersSince_ = now();
     }
-    Names& wrong = strangers_[strangers].wrong;
-    wrong.push_back(std::move(who));
-    if (wrong.size() >= mostStrangers * limits_->maxFailedAttempts)
+    Strangers& there = strangers_[strangers];
+    if (who.empty())
+        ++there.guessesAtNobody;
+    else
+        there.wrong.push_back(std::move(who));
+    if (there.wrong.size() + there.guessesAtNobody >= mostStrangers * limits_->maxFailedAttempts)
         entries_[strangers] = {.time = strangersSince_, .isBlocked = true};
 }
 
@@ -151,10 +155,11 @@ void AntiHammering::forgive(const LoginPlace& place, const std::string& account)
         sameName->second = {.time = sameName->second.time, .count = sameName->second.count - 1};
     const auto found = strangers_.find(strangers);
     if (found == strangers_.end()) return;
-    auto& [wrong, forgiven] = found->second;
+    auto& [wrong, guessesAtNobody, forgiven] = found->second;
     std::erase_if(wrong, [&](const std::string& one) { return domainIn(one) == domain; });
     forgiven[domain] = std::size_t(std::ranges::count(wrong, "@", domainIn));
-    if (wrong.size() < mostStrangers * limits_->maxFailedAttempts) changed_ |= entries_.erase(strangers) > 0;
+    if (wrong.size() + guessesAtNobody < mostStrangers * limits_->maxFailedAttempts)
+        changed_ |= entries_.erase(strangers) > 0;
 }
 
 bool AntiHammering::exportBlockedList(std::string_view file) const {

@@ -32,6 +32,8 @@ struct LoginPlace {
 //    has not logged in there within a month. Those that were wrong themselves have five more tries together, since
 //    their programs may have come with old passwords.
 //
+// A name that nobody has is a guess at nobody. It shuts out no account, and only has the address listed as blocked.
+//
 // What honest people do counts less:
 //
 //  - A mail program that nobody has told the new password repeats the old one for days. So the same login counts once a
@@ -80,10 +82,11 @@ private:
     KnownLogins known_;
 
     // Whose passwords strangers had wrong at a client, from one half hour to the next; "NAME@" stands for all who have
-    // that name. A domain is forgiven these for itself alone: else whoever makes accounts as he goes could guess at the
-    // others.
+    // that name. A domain is forgiven these for itself alone: else whoever
+    // makes accounts as he goes could guess at the others.
     struct Strangers {
         Names wrong = {};
+        std::size_t guessesAtNobody = 0;
         std::unordered_map<std::string, std::size_t> forgiven = {};  // how many "NAME@", by domain
         std::size_t countFor(const std::string& domain) const;
     };

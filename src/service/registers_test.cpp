@@ -94,7 +94,8 @@ protected:
     // The same password for one name after another. Answers how many could be tried.
     int tryNames(const IPAddress& from, int most = 1000) {
         int tries = 0;
-        while (tries < most && tryOne(from, {"x" + std::to_string(++names), "123456"}) == "wrong") ++tries;
+        while (tries < most && tryOne(from, {"x" + std::to_string(++names) + "@example.org", "123456"}) == "wrong")
+            ++tries;
         return tries;
     }
     int names = 0;
@@ -224,7 +225,7 @@ TEST_F(AntiHammeringTest, WhoeverTriesManyNamesShutsOutTheStrangers) {
     EXPECT_EQ(tryNames(one), 20);
     EXPECT_EQ(tryOne(one, {"ann", "secret"}), "out");
     int more = 0;
-    for (int n = 1; n <= 20; ++n) more += tryOne(one, {"x" + std::to_string(n), "12345"}) == "wrong";
+    for (int n = 1; n <= 20; ++n) more += tryOne(one, {"x" + std::to_string(n) + "@example.org", "12345"}) == "wrong";
     EXPECT_EQ(more, 5);
     clock.advance(seconds(1801));
     EXPECT_EQ(tryOne(one, {"ann", "secret"}), "in");
@@ -250,6 +251,14 @@ TEST_F(AntiHammeringTest, WhoeverTriesManyNamesShutsOutTheStrangers) {
         enter(two, "person" + std::to_string(guesses) + "@example.org");
     }
     EXPECT_EQ(guesses, 20);
+}
+
+// Behind a carrier's address, say, where one machine is infected.
+TEST_F(AntiHammeringTest, NamesThatNobodyHasShutOutNobody) {
+    for (int n = 0; n < 100; ++n)
+        EXPECT_EQ(tryOne(one, {"user" + std::to_string(n) + "@elsewhere.test", "x"}), "wrong");
+    enter(one, "new@example.org");
+    EXPECT_EQ(guard.getBlockedList(), (std::vector<AntiHammer::Blocked>{{"10.0.0.1", 30}}));
 }
 
 TEST_F(AntiHammeringTest, AFormerNameCountsForItself) {
