@@ -155,7 +155,7 @@ TEST_F(ServiceListeningTest, SafeAddressesPassTheBlockedList) {
 TEST_F(ServiceListeningTest, ABlockedAddressStillGetsAsFarAsALogin) {
     service.change([](auto& s) { s.useAntiHammering = true; });
     systems.passwords.all = {{"ann", "secret"}, {"bob", "secret"}};
-    for (int i = 0; i < 20; ++i) systems.passwords.all["x" + std::to_string(i)] = "secret";
+    for (int i = 0; i < 20; ++i) systems.passwords.all.emplace("x" + std::to_string(i), "secret");
     start();
     const auto logIn = [&](const std::string& name, std::string_view password) {
         Client client(port());
