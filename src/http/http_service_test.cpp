@@ -374,29 +374,17 @@ TEST_F(HTTPServiceTest, OnlyASessionPostsMuch) {
                 HasSubstr("errorTooLarge"));
 }
 
-TEST_F(HTTPServiceTest, AnUploadThatHasBrokenOffMakesRoomForTheNextTry) {
-    WebSettings settings;
-    settings.idleTimeout = 10;
-    service.applySettings(settings);
+TEST_F(HTTPServiceTest, UploadsThatNeverEndMakeRoomForOthers) {
     const std::string start = "POST /api/x HTTP/1.1\r\nAuthorization: " + logIn() + "\r\nContent-Length: ";
-    const auto begin = std::chrono::steady_clock::now();
-    auto first = std::async(std::launch::async, [&] { return call(start + "60000000\r\n\r\nhalf"); });
-    while (service.getTraffic().connections == 0) std::this_thread::yield();
+    std::vector<std::future<std::string>> endless(1 + HTTPSessions::roomForBodies / 100'000'000);
+    for (auto& one : endless)
+        one = std::async(std::launch::async, [&] { return call(start + "100000000\r\n\r\nhalf"); });
+    const auto hasEnded = [](const auto& one) { return one.wait_for(1ms) == std::future_status::ready; };
+    while (std::ranges::none_of(endless, hasEnded)) continue;
+    EXPECT_EQ(std::ranges::count_if(endless, hasEnded), 1);
     EXPECT_THAT(call(start + "300000\r\nConnection: close\r\n\r\n" + std::string(300000, 'x')),
                 StartsWith("HTTP/1.1 200"));
-    EXPECT_EQ(first.get(), "");
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
-}
-
-TEST(UserRoom, IsForEachUserAndTakesOneThingOfAnySize) {
-    UserRoom room(100);
-    const platform::WakeUp never;
-    auto first = room.waitFor("ann", 180, never, 0ms);
-    ASSERT_TRUE(first && room.waitFor("bob", 101, never, 0ms));
-    EXPECT_EQ(room.waitFor("ann", 1, never, 10ms), nullptr);
-    auto second = std::async(std::launch::async, [&] { return room.waitFor("ann", 1, never, 20s); });
-    first.reset();
-    EXPECT_NE(second.get(), nullptr);
+    service.deinit();
 }
 
 std::string outputOf(const std::string& command) {

@@ -72,7 +72,7 @@ HTTPSession::From HTTPSession::whereFrom(const IPAddress& client) const {
 
 void HTTPSessions::setLimits(unsigned maxSessions, std::chrono::seconds idleLimit, bool bindToClientIp) {
     std::scoped_lock hold(lock_);
-    places_.setLimits({.all = maxSessions, .each = mostOfOneUser});
+    places_.setSize(maxSessions);
     idleLimit_ = idleLimit;
     bindToClientIp_ = bindToClientIp;
 }
@@ -142,7 +142,7 @@ HTTPSessions::Sender HTTPSessions::findSender(const HTTPReq& request, const IPAd
     return {use(sentSessionId(request), clientIp)};
 }
 
-bool HTTPSessions::admit(Sender& sender, const HTTPReq& request, const Body& body, const platform::WakeUp& stop) {
+bool HTTPSessions::admit(Sender& sender, const HTTPReq& request, const Body& body) {
     if (!sender.session) return body.length <= strangersBodyLimit;
     if (body.length <= smallBody) return true;
     const std::string name = apiName(request).value_or(std::string());
@@ -150,8 +150,18 @@ bool HTTPSessions::admit(Sender& sender, const HTTPReq& request, const Body& bod
         return false;
     if (body.length > body.usualLimit || !sender.session->hasRoomFor(body.length))
         return body.length <= sender.session->getLargerBodyLimit(name);
-    sender.place = largeBodies_.waitFor(sender.session->user_.who, body.length, stop, body.patience);
-    return sender.place != nullptr;
+    SharedPlaces::Answer answer;
+    {
+        std::scoped_lock hold(lock_);
+        answer = largeBodies_.enter(body.connection, sender.session->user_, body.length);
+    }
+    if (!answer.news.empty()) log().logResult("HTTP Request", answer.news, false);
+    if (answer)
+        sender.place = {&body.connection, [this](SharedPlaces::Guest* connection) {
+                            std::scoped_lock hold(lock_);
+                            largeBodies_.leave(*connection);
+                        }};
+    return bool(answer);
 }
 
 void HTTPSessions::handleRequest(HTTPCall& call) {

@@ -13,7 +13,6 @@
 #include "core/logs/logging.h"
 #include "http/http_api.h"
 #include "http/session_links.h"
-#include "http/user_room.h"
 #include "platform/mutex.h"
 namespace ovx {
 
@@ -72,10 +71,9 @@ private:
 // or a file of the front end. Its lock is held for moments only, never while somebody answers.
 class HTTPSessions {
 public:
-    static constexpr unsigned mostOfOneUser = 200;              // an office reads info@ in its browsers
     static constexpr std::uint64_t strangersBodyLimit = 65536;  // without a session nothing needs more
-    // Small requests pass; the large ones of a user come in one after the other when they are too much together.
-    static constexpr std::uint64_t smallBody = 262'144, bodiesAtOnce = 50'331'648;
+    // Small requests pass; the large ones share room on the disk.
+    static constexpr std::uint64_t smallBody = 262'144, roomForBodies = 2'147'483'648;
 
     HTTPSessions() = default;
     virtual ~HTTPSessions() = default;
@@ -86,14 +84,14 @@ public:
     // Who posts something, known by the header of his request alone. Until that was answered his session does not end.
     struct Sender {
         std::shared_ptr<HTTPSession> session;  // null for a stranger
-        UserRoom::Place place = {};            // null for what is small
+        std::shared_ptr<void> place = {};      // null for what is small
     };
     Sender findSender(const HTTPReq& request, const IPAddress& clientIp);
     struct Body {
         std::uint64_t length, usualLimit;
-        std::chrono::milliseconds patience;  // until his other requests make room for it
+        SharedPlaces::Guest& connection;  // that it comes by: it ends where others need the room
     };
-    [[nodiscard]] bool admit(Sender& sender, const HTTPReq& request, const Body& body, const platform::WakeUp& stop);
+    [[nodiscard]] bool admit(Sender& sender, const HTTPReq& request, const Body& body);
 
     void handleRequest(HTTPCall& call);
     void expireSessions();
@@ -124,9 +122,8 @@ private:
     std::shared_ptr<HTTPSession> use(const std::string& id, const IPAddress& clientIp, Known by = Known::byId);
     std::string findMaker(const HTTPReq& link) const;
 
-    UserRoom largeBodies_{bodiesAtOnce};
     mutable platform::Mutex lock_;
-    SharedPlaces places_ GUARDED_BY(lock_){{.all = 50, .each = mostOfOneUser}};
+    SharedPlaces places_ GUARDED_BY(lock_){50}, largeBodies_ GUARDED_BY(lock_){roomForBodies};
     std::chrono::milliseconds idleLimit_ GUARDED_BY(lock_) = std::chrono::hours(2);
     bool bindToClientIp_ GUARDED_BY(lock_) = true;
     std::unordered_map<std::string, std::shared_ptr<HTTPSession>> sessions_ GUARDED_BY(lock_);

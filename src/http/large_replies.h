@@ -11,7 +11,7 @@ namespace ovx {
 // may call.
 class LargeReplies {
 public:
-    explicit LargeReplies(SharedPlaces::Limits limits) : places_(limits) {}
+    explicit LargeReplies(std::uint64_t all) : places_(all) {}
 
     // The room of one of them, for as long as it lives.
     class Reply final : SharedPlaces::Guest {

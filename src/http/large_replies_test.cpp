@@ -18,7 +18,7 @@ struct Connection final : SharedPlaces::Guest {
 
 TEST(LargeReplies, WhatNobodyFetchesOrReadsGivesWay) {
     platform::ClockShift clock(0s);
-    LargeReplies all({.all = 100, .each = 60});
+    LargeReplies all(100);
     const std::string path = *platform::makeTemporaryFile(testing::TempDir(), "page");
     Connection reads, readsNothing;
     LargeReplies::Reply page(all, {"ann"}, path), read(all, {"bob"}), unread(all, {"cat"});
@@ -34,6 +34,7 @@ TEST(LargeReplies, WhatNobodyFetchesOrReadsGivesWay) {
     EXPECT_FALSE(reads.hasEnded);
     clock.advance(10s);
     EXPECT_TRUE(third.grow(30)) << "his own first page has waited";
+    EXPECT_FALSE(reads.hasEnded);
 }
 
 }  // namespace

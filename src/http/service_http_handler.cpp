@@ -28,11 +28,9 @@ void ServiceHTTPHandler::handleBytes(std::string_view bytes) {
     }
 }
 
-// An upload that has broken off keeps the same user's next try waiting.
 std::chrono::milliseconds ServiceHTTPHandler::idleLimit() const {
     const auto usual = ServiceListeningHandler::idleLimit();
-    if (!request_) return std::min(usual, betweenRequests);
-    return sender_.place ? usual / 10 : usual;
+    return request_ ? usual : std::min(usual, betweenRequests);
 }
 
 void ServiceHTTPHandler::replyTooManyConnections() {
@@ -45,11 +43,10 @@ void ServiceHTTPHandler::replyTooManyConnections() {
 
 bool ServiceHTTPHandler::admit(const HTTPReq& request, std::uint64_t length) {
     const std::uint64_t usual = std::uint64_t(systems().general.get()->maxMailSizeKB) * 2048;
-    const HTTPSessions::Body body{length, std::max(usual, leastBodyLimit),
-                                  std::chrono::seconds(settings()->idleTimeout)};
+    const HTTPSessions::Body body{length, std::max(usual, leastBodyLimit), place()};
     sender_ = sessions_.findSender(request, remoteIp());
     if (sender_.session) holdBy(sender_.session->getUser());
-    return sessions_.admit(sender_, request, body, stopSignal());
+    return sessions_.admit(sender_, request, body);
 }
 
 void ServiceHTTPHandler::answerRequest() {

@@ -30,7 +30,7 @@ unsigned RetrievalQueue::size() const {
 Status RetrievalQueue::add(RetrievalRequest request, const std::string& customer, const POP3RetrSettings& settings) {
     const std::scoped_lock hold(lock_);
     const SharedPlaces::Holder holder{holderOf(request), customer};
-    places_.setLimits({.all = settings.maxQueueSize});
+    places_.setSize(settings.maxQueueSize);
     const std::string key = userKey(request.user) + mailboxKey(request.connection);
     const auto [known, isNew] = entries_.try_emplace(key, *this, std::move(request), holder);
     if (!isNew) return places_.isFull() ? MessageId::pop3RetrQueueFull : MessageId::pop3RetrBeingProcessed;

@@ -10,8 +10,7 @@
 #include "webmail/web_mail_sessions.h"
 namespace ovx {
 namespace {
-constexpr std::uint64_t unsentFilesLimit = 64 * 1'048'576;   // of several mails; a single one has the account's limit
-constexpr std::uint64_t largeRepliesLimit = 48 * 1'048'576;  // of one user; together they have eight times as much
+constexpr std::uint64_t roomForUnsentFiles = 2'147'483'648, roomForLargeReplies = 402'653'184;
 }  // namespace
 
 struct WebMail::Shared {
@@ -23,8 +22,8 @@ struct WebMail::Shared {
     SignupUse signupUse;
     TimedNotes wrongAnswers;
     FinishedMails finishedMails;
-    UnsentFiles unsentFiles{unsentFilesLimit};
-    LargeReplies largeReplies{{.all = 8 * largeRepliesLimit, .each = largeRepliesLimit}};
+    UnsentFiles unsentFiles{roomForUnsentFiles};
+    LargeReplies largeReplies{roomForLargeReplies};
     std::mutex largeTexts;
     const WebMailContext context;
     WebMailSessions sessions{context};

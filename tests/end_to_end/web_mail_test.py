@@ -540,13 +540,13 @@ class SeveralSessionsTest(unittest.TestCase):
             with concurrent.futures.ThreadPoolExecutor() as pool:  # whoever is first marks it as read
                 views = list(pool.map(lambda session: session.get("email", uid=uid, view="text"), sessions))
             self.assertTrue(all(view["bodyPath"] for view in views))
-            for session in sessions:
+            for session in sessions * 6:
                 session.get("email", uid=uid, view="text")
-            self.assertEqual(len(server.temporary_files()), 2)
-            sessions[0].get("logout")
+            self.assertLess(sum(file.stat().st_size for file in (server.folder / "temp").iterdir()), 402_653_184)
+            for session in sessions[:2]:
+                session.get("logout")
             self.assertEqual(sessions[2].read(uid, view="text")[1].count("&amp;"), 4_000_000)
             unread = server.temporary_files()
-            self.assertEqual(len(unread), 1)
 
             for _ in range(3):
                 browser = browsers.enter_context(contextlib.closing(http.client.HTTPConnection("127.0.0.1", server.ports["webmail"])))
@@ -555,32 +555,27 @@ class SeveralSessionsTest(unittest.TestCase):
             self.assertEqual(server.temporary_files(), unread)
             self.assertEqual(sessions[2].upload("filestoreupload", [("film", bytes(70_000_000))])["errors"], ["errorTooLarge"])
 
-    def test_a_mail_that_was_left_alone_makes_room_for_the_next_and_is_not_sent_without_its_files(self):
+    def test_a_mail_that_has_lost_its_files_is_not_sent_without_them(self):
         with WebMailServer() as server:
-            left, desk = server.log_in("ann"), server.log_in("ann")
-            self.assertNotIn("errors", left.upload("composeattachmentupload", [("film", bytes(70_000_000)), ("end", b"alone it may grow")]))
-            desk.upload("composeattachmentupload", [("plan", bytes(2000))])
-            draft = {"mode": "edit", "uid": desk.post("composesavedraft", subject="Plan") and desk.emails("Drafts")[0]["uid"]}
-            self.assertEqual([a["name"] for a in desk.get("compose", **draft)["attachments"]], ["plan"])
+            ann = server.log_in("ann")
+            for name in "film", "end":
+                self.assertNotIn("errors", ann.upload("composeattachmentupload", [(name, bytes(2000))]))
+            (server.folder / "temp" / server.temporary_files()[0]).unlink()  # another mail needed its room
 
             mail = {"to": "ann@example.org", "subject": "Film"}
-            self.assertEqual([left.error(name, **mail) for name in ("composesend", "composesavedraft")], ["errorAttachmentsLost"] * 2)
+            self.assertEqual([ann.error(name, **mail) for name in ("composesend", "composesavedraft")], ["errorAttachmentsLost"] * 2)
             for name in "film", "end":
-                left.post("composeattachmentdelete", name=name)
-            left.post("composesend", **mail)
+                ann.post("composeattachmentdelete", name=name)
+            ann.post("composesend", **mail)
 
-    def test_a_reply_that_nobody_reads_keeps_others_of_its_user_waiting(self):
-        with WebMailServer({"ann": "secret", "lee": "secret"}) as server:
-            phone, desk, lee = server.log_in("ann"), server.log_in("ann"), server.log_in("lee")
-            def convert(browser):
-                return browser.error("composeconvertbodytohtml", body="<" * 2_000_000)
+    def test_a_reply_that_nobody_reads_keeps_no_colleague_waiting(self):
+        with WebMailServer() as server:
+            phone, desk = server.log_in("ann"), server.log_in("ann")
             with contextlib.closing(http.client.HTTPConnection("127.0.0.1", server.ports["webmail"])) as unread:
                 unread.request("POST", "/api/composeconvertbodytohtml", b"body=" + b"<" * 13_000_000,
                                {"Authorization": phone.id, "Content-Type": "application/x-www-form-urlencoded"})
-                head = unread.getresponse()
-                self.assertEqual((convert(desk), convert(lee)), ("errorTooLarge", None))
-                head.close()
-            wait_until(lambda: convert(desk) is None, "room for further replies")
+                with contextlib.closing(unread.getresponse()):
+                    self.assertIsNone(desk.error("composeconvertbodytohtml", body="<" * 2_000_000))
 
 
 if __name__ == "__main__":

@@ -1,6 +1,7 @@
 #include "core/jobs/shared_places.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -23,13 +24,11 @@ SharedPlaces::Answer SharedPlaces::enter(Guest& guest, const Holder& holder, std
     Place& place = known->second;
     if (isNew) place = placeFor(holder, platform::steadyNow());
     const std::uint64_t before = place.size;
-    const std::uint64_t& own = place.own->second;
     resize(place, size);
-    const auto isTooMuchOfHis = [&] { return own > limits_.each && own > size; };
-    const auto isTooMuch = [&] { return isTooMuchOfHis() || (held_ > limits_.all && held_ > size); };
+    const auto isTooMuch = [&] { return held_ > all_ && held_ > size; };
     std::vector<std::pair<Guest*, std::uint64_t>> leaving;  // with what they hold: they go only if that makes room
     while (isTooMuch()) {
-        Guest* const next = isTooMuchOfHis() ? findLeaving(&guest, unlimited, place.own) : findLeaving(&guest, size);
+        Guest* const next = findLeaving(&guest, size);
         if (!next) break;
         Place& its = places_.at(next);
         leaving.emplace_back(next, its.size);
@@ -48,9 +47,9 @@ SharedPlaces::Answer SharedPlaces::enter(Guest& guest, const Holder& holder, std
     return {false, std::move(news)};
 }
 
-void SharedPlaces::setLimits(Limits limits) {
-    limits_ = limits;
-    while (held_ > limits_.all && places_.size() > 1) {
+void SharedPlaces::setSize(std::uint64_t all) {
+    all_ = all;
+    while (held_ > all_ && places_.size() > 1) {
         Guest* leaving = findLeaving(nullptr, 0);
         if (!leaving) break;
         sendAway(*leaving);
@@ -70,27 +69,22 @@ SharedPlaces::Guest* SharedPlaces::findLeaving(const Guest* newcomer, std::uint6
                                                Time duration) const {
     const Time now = platform::steadyNow();
     Guest* first = nullptr;
-    std::pair<std::uint64_t, Time> most;
+    std::tuple<std::uint64_t, bool, std::uint64_t, Time> most;
     for (const auto& [guest, place] : places_) {
         const Time since = guest->idleSince(), age = now - place.since;
         const bool isGoing = place.size == 0;  // somebody counts on it already
         if (guest == newcomer || isGoing || since == cannotGo || (among && place.own != among) || age < duration)
             continue;
         const bool isIdle = now - since >= (among ? Time(0) : aMoment);
-        if (!isIdle && place.together() / byFar < size) continue;
-        const std::pair rank(weigh(place, isIdle), isIdle ? now - since : -age);
+        const std::uint64_t together = place.together();
+        if (!isIdle && together / byFar < size) continue;
+        const std::tuple rank(together > all_ / byFar ? together : 0, isIdle, place.own->second,
+                              isIdle ? now - since : -age);
         if (first && rank <= most) continue;
         first = guest;
         most = rank;
     }
     return first;
-}
-
-std::uint64_t SharedPlaces::weigh(const Place& place, bool idles) const {
-    constexpr std::uint64_t idling = 25, ofMany = 4;
-    const std::uint64_t half = std::max<std::uint64_t>(limits_.all / 2, 1);  // where there are but a few places
-    const std::uint64_t own = place.own->second, atWork = place.isAccount ? own : 0;
-    return std::max(idles ? own * std::min(idling, half) : atWork, place.together() / ofMany);
 }
 
 void SharedPlaces::sendAway(Guest& guest) {
@@ -103,7 +97,6 @@ SharedPlaces::Place SharedPlaces::placeFor(const Holder& holder, Time since) {
     const bool isCustomers = !holder.customer.empty();
     return {.own = &*shares_.try_emplace(holder.who).first,
             .customer = isCustomers ? &*customers_.try_emplace(holder.customer).first : nullptr,
-            .isAccount = isAccount(holder.who),
             .since = since};
 }
 

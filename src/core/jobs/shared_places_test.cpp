@@ -89,7 +89,7 @@ std::string whoGives(const Case& one) {
         }
     };
     for (const People& people : one.there) enter(people);
-    places.setLimits({.all = places.held()});
+    places.setSize(places.held());
     enter(one.comes);
     for (const auto& [name, guest] : guests)
         if (guest.hasLeft) giving.insert(name);
@@ -108,7 +108,7 @@ protected:
         last = places.enter(guests.emplace_back(idles), {who}, size);
         return guests.back();
     }
-    SharedPlaces places{{.all = 4}};
+    SharedPlaces places{4};
     SharedPlaces::Answer last{};
     std::list<Guest> guests;
 };
@@ -128,50 +128,37 @@ TEST_F(SharedPlacesTest, WhoHasJustComeHasAMoment) {
 }
 
 TEST_F(SharedPlacesTest, WhoIsBeyondALowerLimitGivesWayAtOnce) {
-    places.setLimits({.all = 8});
+    places.setSize(8);
     const Guest &lone = enter("lone", 1h), &working = enter("greedy", busy);
     for (int i = 0; i < 5; ++i) enter("greedy", 5s);
-    places.setLimits({.all = 2});
+    places.setSize(2);
     EXPECT_FALSE(lone.hasLeft || working.hasLeft);
     EXPECT_EQ(places.held(), 2u);
-    places.setLimits({.all = 1});
+    places.setSize(1);
     EXPECT_TRUE(lone.hasLeft && !working.hasLeft);
 }
 
-TEST_F(SharedPlacesTest, AHolderHasALimitOfHisOwnAndWhoHasLoggedInIsNoStranger) {
-    places.setLimits({.each = 10});
-    Guest& first = enter("site", 1h, 6);
-    enter("site", 0ms, 4);
+TEST_F(SharedPlacesTest, WhoHasLoggedInIsNoStrangerAndANewSizeIsHisOwn) {
+    places.setSize(10);
+    Guest &first = enter("site", busy, 6), &second = enter("site", busy, 4);
     places.moveTo(first, {"ann"});
     EXPECT_EQ(places.heldBy("site"), 4u);
-    const Guest& file = enter("ann", 1min, 4);
-    enter("ann", 0ms, 50);
-    EXPECT_TRUE(last && first.hasLeft && file.hasLeft) << "any size fits who holds nothing else";
-
-    Guest& mine = guests.back();
-    mine.since = busy;
-    enter("ann", 0ms);
-    EXPECT_FALSE(last);
-    EXPECT_TRUE(places.enter(mine, {"ann"}, 9));
-    EXPECT_EQ(places.held(), 13u);
-    const Guest& next = enter("ann", busy);
-    EXPECT_FALSE(places.enter(mine, {"ann"}, 10));
-    EXPECT_EQ(places.heldBy("ann"), 10u) << "he keeps what he had";
-    EXPECT_FALSE(next.hasLeft);
-    EXPECT_TRUE(places.enter(mine, {"ann"}, 0));
-    EXPECT_EQ(places.heldBy("ann"), 1u);
+    EXPECT_FALSE(places.enter(first, {"ann"}, 7));
+    EXPECT_EQ(places.heldBy("ann"), 6u) << "he keeps what he had";
+    EXPECT_FALSE(second.hasLeft);
+    EXPECT_TRUE(places.enter(first, {"ann"}, 0));
+    EXPECT_EQ(places.held(), 4u);
+    places.leave(second);
+    EXPECT_TRUE(places.enter(first, {"ann"}, 50)) << "any size fits who is alone";
 }
 
 TEST_F(SharedPlacesTest, NobodyGivesWayToWhoIsRefused) {
-    places.setLimits({.all = 10, .each = 5});
-    const Guest &idle = enter("ann", 1h), &working = enter("ann", busy, 4), &other = enter("bob", 1h);
-    enter("ann", busy, 2);
-    EXPECT_FALSE(last || idle.hasLeft);
-    enter("bob", busy, 4);
+    places.setSize(10);
+    const Guest &idle = enter("ann", 1h), &working = enter("ann", busy, 8), &other = enter("bob", 1h);
     enter("cat", busy, 5);
     EXPECT_FALSE(last || idle.hasLeft || other.hasLeft || working.hasLeft);
     enter("cat", busy, 2);
-    EXPECT_TRUE(last && places.held() == 10);
+    EXPECT_TRUE(last && idle.hasLeft && working.hasLeft && !other.hasLeft);
 }
 
 TEST_F(SharedPlacesTest, StrangersAreHeldTogetherByTheirAddress) {

@@ -28,7 +28,7 @@ BaseVM refuseTooLarge(const WebMailApi& api, std::string_view action, const std:
 }
 
 BaseVM refuseOtherMails(const WebMailApi& api, std::string_view action, const std::string& name, std::uint64_t kb) {
-    api.log().logResult(action, describe(name, kb) + ": The account's other unsent mails hold too much.", false);
+    api.log().logResult(action, describe(name, kb) + ": Unsent mails hold too much.", false);
     return errorResponse("errorUnsentAttachments");
 }
 

@@ -21,7 +21,7 @@ UnsentFiles::OfMail::Held UnsentFiles::OfMail::add(const std::string& path, std:
     std::vector<std::string> lost;
     {
         std::scoped_lock hold(all_.lock_);
-        if (!all_.places_.enter(*this, {user_}, size_ + size)) return nullptr;
+        if (!all_.places_.enter(*this, user_, size_ + size)) return nullptr;
         size_ += size;
         files_[path] = size;
         lost.swap(all_.lost_);
@@ -36,7 +36,7 @@ void UnsentFiles::OfMail::remove(const std::string& path) {
     if (file == files_.end()) return;  // it was lost
     size_ -= file->second;
     files_.erase(file);
-    (void)all_.places_.enter(*this, {user_}, size_);
+    (void)all_.places_.enter(*this, user_, size_);
 }
 
 void UnsentFiles::OfMail::giveWay() {

@@ -10,21 +10,21 @@
 #include "platform/mutex.h"
 namespace ovx {
 
-// The files that are attached to mails which nobody has sent yet. All those of an account have room for so much; when
-// one of them needs more, that which was left alone longest loses its files. Any thread may call.
+// The files that are attached to mails which nobody has sent yet. They share room on the disk: when it is full, a mail
+// that was left alone loses its files. Any thread may call.
 class UnsentFiles {
 public:
-    explicit UnsentFiles(std::uint64_t most) : places_({.each = most}) {}
+    explicit UnsentFiles(std::uint64_t all) : places_(all) {}
 
     // Those of one mail, whose session uses it.
     class OfMail final : public std::enable_shared_from_this<OfMail>, private SharedPlaces::Guest {
     public:
-        OfMail(UnsentFiles& all, std::string user) : all_(all), user_(std::move(user)) {}
+        OfMail(UnsentFiles& all, SharedPlaces::Holder user) : all_(all), user_(std::move(user)) {}
         ~OfMail();
 
         using Held = std::shared_ptr<void>;
         Held use();  // as long as somebody holds this, nothing is lost
-        // Room for a file. Null when the others of the account are all in use.
+        // Room for a file. Null when there is none.
         Held add(const std::string& path, std::uint64_t size);
 
     private:
@@ -33,7 +33,7 @@ public:
         void remove(const std::string& path);
 
         UnsentFiles& all_;
-        const std::string user_;
+        const SharedPlaces::Holder user_;
         std::atomic<unsigned> uses_{0};
         std::atomic<SharedPlaces::Time> lastUse_{SharedPlaces::Time(0)};
         std::unordered_map<std::string, std::uint64_t> files_ GUARDED_BY(all_.lock_);

@@ -34,7 +34,7 @@ ComposeFields newComposeFields(WebMailApiSession& api) {
 }
 
 WebMailCompose::WebMailCompose(const WebMailApiSession& api, std::uint64_t number)
-    : number(number), files_(std::make_shared<UnsentFiles::OfMail>(api.context().unsentFiles, api.userName())) {}
+    : number(number), files_(std::make_shared<UnsentFiles::OfMail>(api.context().unsentFiles, api.call().user)) {}
 
 void WebMailCompose::keepFilesFor(WebMailApiSession& api) const { api.call().heldUntilSent.push_back(files_->use()); }
 

@@ -52,7 +52,7 @@ public:
     bool hasRoomFor(std::uint64_t extraKB, const AccountControl& account) const {
         return estimateSizeKB(extraKB) <= account.getMaxMailSizeKb();
     }
-    // Room on the disk for a further file. Null when the account's other unsent mails leave none.
+    // Room on the disk for a further file. Null when there is none.
     UnsentFiles::OfMail::Held takeRoom(const TemporaryFile& file, std::uint64_t sizeKB) const {
         return files_->add(file.path(), sizeKB * 1024);
     }
@@ -62,10 +62,10 @@ public:
     // A name that is taken, in any letter case, gets a number in front. Whoever adds has asked both of the above.
     const ComposeAttachmentFile& addAttachment(ComposeAttachmentFile attachment);
     const ComposeAttachmentFile* findAttachment(std::string_view name) const;
-    // Adds it if the mail has room for it, and the account's disk; null if not.
+    // Adds it if the mail has room for it, and the disk; null if not.
     const ComposeAttachmentFile* attach(const AccountControl& account, MailCreator::Attachment kind,
                                         const std::string& name, TemporaryFile file);
-    // The account's other unsent mails left no room for one of these: nobody is to go on without it.
+    // There was no room for one of these: nobody is to go on without it.
     bool lacksRoom() const { return lacksRoom_; }
     void removeAttachment(std::string_view name);
     void keepOnly(const std::vector<std::string>& names);

@@ -44,15 +44,16 @@ CaptchaTests::Made CaptchaTests::reserve(const std::optional<IPAddress>& address
     std::uint32_t id = 0;
     do id = 1 + platform::randomBelow(1'999'999'999);
     while (captchas_.contains(id));
-    const auto captcha = captchas_.try_emplace(id, *this, id, code).first;
     const std::string client = address ? SharedPlaces::strangersAt(*address) : uintToString(id);
-    SharedPlaces::Answer answer = places_.enter(captcha->second, {client});
-    if (answer) return {.id = id, .news = std::move(answer.news)};
+    std::string news = places_.reduce(client, maxPerAddress - 1, leastLife);
+    if (places_.heldBy(client) >= maxPerAddress)
+        return {.errorText = "Unable to generate another captcha image for your IP.", .news = std::move(news)};
+    const auto captcha = captchas_.try_emplace(id, *this, id, code).first;
+    const SharedPlaces::Answer answer = places_.enter(captcha->second, {client});
+    news += answer.news;
+    if (answer) return {.id = id, .news = std::move(news)};
     captchas_.erase(captcha);
-    return {.errorText = places_.heldBy(client) >= maxPerAddress
-                             ? "Unable to generate another captcha image for your IP."
-                             : "Unable to allocate resources for captcha image.",
-            .news = std::move(answer.news)};
+    return {.errorText = "Unable to allocate resources for captcha image.", .news = std::move(news)};
 }
 
 std::optional<std::string> CaptchaTests::getImagePath(std::uint32_t id) {

@@ -62,7 +62,7 @@ private:
     const Draw draw_;
     platform::Mutex lock_;
     Captchas captchas_ GUARDED_BY(lock_);
-    SharedPlaces places_ GUARDED_BY(lock_){{.all = maxPending, .each = maxPerAddress}};
+    SharedPlaces places_ GUARDED_BY(lock_){maxPending};
     std::chrono::milliseconds lastPurge_ GUARDED_BY(lock_){0};
 };
 
