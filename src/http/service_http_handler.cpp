@@ -7,7 +7,6 @@ namespace {
 
 constexpr std::uint64_t leastBodyLimit = 104857600;
 constexpr std::chrono::milliseconds closingLimit = std::chrono::seconds(2);
-constexpr std::chrono::milliseconds betweenRequests = std::chrono::seconds(15);  // a browser keeps six connections
 // Most clients read an answer only when they have sent all that they had.
 constexpr std::chrono::milliseconds largeBodyLimit = std::chrono::seconds(30);
 
@@ -26,11 +25,6 @@ void ServiceHTTPHandler::handleBytes(std::string_view bytes) {
         bytes.remove_prefix(request_->feed(bytes));
         if (request_->isComplete()) answerRequest();
     }
-}
-
-std::chrono::milliseconds ServiceHTTPHandler::idleLimit() const {
-    const auto usual = ServiceListeningHandler::idleLimit();
-    return request_ ? usual : std::min(usual, betweenRequests);
 }
 
 void ServiceHTTPHandler::replyTooManyConnections() {

@@ -16,7 +16,6 @@ private:
     void replyTooManyConnections() override;
     void sendGreeting() override {}
     void handleBytes(std::string_view bytes) override;
-    std::chrono::milliseconds idleLimit() const override;
     std::chrono::milliseconds idleSince(std::chrono::milliseconds lastWord) const override {
         const bool isBetweenRequests = !request_ && hasAnswered_;  // nobody misses it then
         return isBetweenRequests ? lastWord - SharedPlaces::aMoment : lastWord + settlingTime;
