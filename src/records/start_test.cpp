@@ -96,6 +96,11 @@ TEST(Start, NumbersCountAsUsualAndEntriesAreOffAlone) {
     EXPECT_TRUE(general.startupAutoInit);
     EXPECT_EQ(general.maxAccountSizeKB, 300000u);
 
+    file.parse("antihammersafeips=192.0.2.1-192.0.2.9;10.0.0.0/8\nuseantihammersafeips=1\n");
+    const Faults ofList = startWith<MailServerSettings>(file).faults;
+    ASSERT_FALSE(ofList.empty());
+    EXPECT_EQ(ofList[0].text(), "\"antihammersafeips\" cannot be used: it counts as \"192.0.2.1-192.0.2.9\".");
+
     OutMailSettings out;
     out.enabled = true;
     StaticRoute good, bad;

@@ -149,7 +149,7 @@ private:
     Record usual_;
 };
 
-// What a file leaves open where it should say a number, or yes or no. Reading has taken that as usual.
+// What a file leaves open where it should say a number, yes or no, or an address. Reading has taken that as usual.
 template <class Record>
 void findOpenValues(const SettingsFileIni& file, const Record& record, Faults& faults) {
     Record::eachField(record, [&](std::string_view key, const auto& value, std::string_view = {}) {
@@ -158,6 +158,8 @@ void findOpenValues(const SettingsFileIni& file, const Record& record, Faults& f
             if (const SettingsFileIni* section = file.getSection(key)) findOpenValues(*section, value, faults);
         } else if constexpr (NumberField<Value>) {
             if (isLeftOpen<Value>(file, key)) faults.push_back({std::string(key), countsAs(key, value), {}, false});
+        } else if constexpr (requires { isLeftOpen(file, key, value); }) {
+            if (isLeftOpen(file, key, value)) faults.push_back({std::string(key), countsAs(key, value), {}, false});
         }
     });
 }
