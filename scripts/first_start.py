@@ -29,9 +29,9 @@ MAIL_SERVICE = GUARDED | {"enabled": True, "usesslexplicit": True, "maxconnectio
 
 
 def make_certificate(folder, host):
-    """Signed by itself. One that somebody has put there stays."""
+    """Signed by itself. One that somebody has put there stays; an empty one is what a full disk has left."""
     key, certificate = folder / f"{CERTIFICATE}.key", folder / f"{CERTIFICATE}.crt"
-    if key.exists() and certificate.exists():
+    if all(file.exists() and file.stat().st_size for file in (key, certificate)):
         return
     for level in folder.parent, folder:
         level.mkdir(mode=0o700, parents=True, exist_ok=True)
@@ -104,6 +104,7 @@ def main():
     goes_live = standard and arguments.domain
     host = mail_host(domain, socket.getfqdn()) if goes_live else socket.gethostname()
     make_certificate(folder / "config/certs", host)
+    (folder / "config/lastversion.ini").write_bytes(b"0\r\n")  # no wizard: its presets would switch services off
     settings_files.write_configuration(folder, domain, {MAILBOX: settings_files.scrambled(password)}, {
         "mailserver": {"adminuser": ADMIN, "adminpass": settings_files.scrambled(admin_password),
                        "usemaxconnectionsperip": True, "maxconnectionsperip": 50,
@@ -130,7 +131,6 @@ def main():
                     # Others wait as long for a server that is down (RFC 5321 4.5.4.1).
                     "queuelifemins": 5 * 24 * 60, "usesendwarningmails": True, "sendwarningmailsaftermins": 4 * 60},
     }, aliases={"postmaster": MAILBOX}, groups=[VISITORS])
-    (folder / "config/lastversion.ini").write_bytes(b"0\r\n")  # no wizard: its presets would switch services off
     address = f"{MAILBOX}@{domain}"
     webmail = f"https://{host}:{WEBMAIL_TLS_PORT}" if standard else f"http://localhost:{WEBMAIL_PORT}"
     server = host if goes_live else "localhost"

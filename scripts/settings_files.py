@@ -25,18 +25,21 @@ def scrambled(password):
 
 def write(path, settings):
     path.parent.mkdir(mode=0o700, parents=True, exist_ok=True)
-    path.touch(mode=0o600)
-    path.write_bytes(b"\xef\xbb\xbf" + text_of(settings).encode())
+    new = path.with_name(path.name + ".new")  # no half a file stays where the disk is full
+    new.touch(mode=0o600)
+    new.write_bytes(b"\xef\xbb\xbf" + text_of(settings).encode())
+    new.replace(path)
 
 
 def write_configuration(program_folder, domain, mailboxes, settings, aliases=None, groups=None):
     """One domain with its mailboxes (names and passwords) and aliases (names and mailboxes), further groups, and the
-    settings files by name; what they leave out is as usual."""
+    settings files by name; what they leave out is as usual. "mailserver.ini" comes last: where it is, all is."""
     config = pathlib.Path(program_folder) / "config"
     accounts = "config\\accounts\\" + domain + "\\"
     general = {"primarydomain": domain, "adminemail": f"{next(iter(mailboxes))}@{domain}"}
-    for name, values in {**settings, "mailserver": general | settings.get("mailserver", {})}.items():
-        write(config / f"{name}.ini", values)
+    for name, values in settings.items():
+        if name != "mailserver":
+            write(config / f"{name}.ini", values)
     write(config / "accounts/domains.ini", {"-": [{"enabled": True, "domain": domain, "mode": 0, "dir": accounts}]})
     write(config / "accounts/users.ini", {"-": [
         {"domain": domain, "enabled": True, "user": name, "pass": password, "ingroup": "<Default>", "dir": accounts + name + "\\"}
@@ -46,3 +49,4 @@ def write_configuration(program_folder, domain, mailboxes, settings, aliases=Non
             {"address": f"{name}@{domain}", "foruser": mailbox, "fordomain": domain} for name, mailbox in aliases.items()]})
     if groups:
         write(config / "accounts/groups.ini", {"-": groups})
+    write(config / "mailserver.ini", general | settings.get("mailserver", {}))

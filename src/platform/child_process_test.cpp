@@ -15,7 +15,7 @@ TEST(ChildProcess, RunsInItsFolderAndAnswersItsCode) {
     TestFolder folder;
     auto what = shell("cat; echo \"$(pwd) $(nice)\" > out; kill -PIPE $$; exit 0");
     what.folder = folder.path();
-    what.niceness = 5;
+    what.niceness = 19;  // the tests may run with less priority, too
     ::signal(SIGPIPE, SIG_IGN);  // which a program must not inherit
     ChildProcess child;
     ASSERT_TRUE(child.start(what));
@@ -23,7 +23,7 @@ TEST(ChildProcess, RunsInItsFolderAndAnswersItsCode) {
     EXPECT_FALSE(child.isRunning());
     EXPECT_FALSE(child.exitCode());  // a signal ended it
     const std::string where = nativePath(realPath(folder.path()));
-    EXPECT_EQ(readFile(folder / "out"), where + " 5\n");
+    EXPECT_EQ(readFile(folder / "out"), where + " 19\n");
     ASSERT_TRUE(child.start(shell("exit 7")));
     EXPECT_TRUE(child.wait(seconds(60)));
     EXPECT_EQ(child.exitCode(), 7);

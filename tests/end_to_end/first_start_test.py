@@ -61,6 +61,16 @@ class FirstStart(unittest.TestCase):
         self.assertIn("user@company.example", told)
         self.assertNotIn("example.org", told + written.decode())
 
+    def test_one_that_broke_off_begins_anew(self):
+        with tempfile.TemporaryDirectory() as folder:
+            first_start = [sys.executable, FIRST_START, folder]
+            in_the_way = pathlib.Path(folder, "config/accounts")
+            in_the_way.parent.mkdir()
+            in_the_way.touch()
+            self.assertEqual(subprocess.run(first_start, capture_output=True).returncode, 1)
+            in_the_way.unlink()
+            self.assertIn(b"Password", subprocess.run(first_start, check=True, capture_output=True).stdout)
+
     def test_a_server_for_everybody_tells_the_records_of_its_domain(self):
         with tempfile.TemporaryDirectory() as folder:
             first_start = [sys.executable, FIRST_START, folder, "--standard-ports", "--domain=company.example"]

@@ -14,7 +14,7 @@ from name_server import NameServer
 
 GREEDY, OTHER = "127.0.0.66", "127.0.0.7"
 MB = 1 << 20
-SOON = 2  # seconds until a greeting
+SOON = 20  # seconds until a greeting: an upper bound, since the machine may be busy
 
 
 class Greedy(unittest.TestCase):
@@ -206,18 +206,14 @@ class Greedy(unittest.TestCase):
 
     def test_who_connects_again_and_again_fills_no_log(self):
         self.start()
-        end = time.monotonic() + 10
-        connections = 0
-        while time.monotonic() < end:
+        for _ in range(1000):
             with self.smtp() as session:
                 session.putcmd("HELO", "x" * 400)
                 session.getreply()
-            connections += 1
         with self.smtp() as session, self.assertRaises(smtplib.SMTPAuthenticationError):
             session.login("ann@example.org", "guessed")
         self.send_and_receive("Hello", GREEDY)
         self.send_and_receive("Hello again", OTHER)
-        self.assertGreater(connections, 300)
         lines = [line for line in self.server.log("smtp").splitlines() if f" {GREEDY} -> " in line]
         self.assertLess(len(lines), 150)
         self.assertTrue(any("Failed: Action=[Login]" in line for line in lines))

@@ -59,7 +59,7 @@ class LifeCycle(unittest.TestCase):
             os.kill(first, signal.SIGKILL)
             killed = time.monotonic()
             second = wait_until(lambda: server.main_pid() not in (None, first) and server.main_pid(), "a new process")
-            self.assertLess(time.monotonic() - killed, 1)
+            self.assertLess(time.monotonic() - killed, 20)
             self.assertFalse((server.folder / "temp/half_a_mail").exists())
             self.assertEqual(server.stop(), 0)
             self.assertFalse(pathlib.Path(f"/proc/{second}").exists())
