@@ -98,7 +98,7 @@ def main():
         if arguments.domain:
             print(f"The server in {folder} has its configuration already: --domain is for a new one.", file=sys.stderr)
         return
-    smtp, pop3, imap4 = (25, 110, 143) if standard else (2525, 2110, 2143)
+    smtp, pop3, imap4 = (587, 110, 143) if standard else (2525, 2110, 2143)  # many homes cannot reach port 25
     mail_service = MAIL_SERVICE | {"usesslimplicit": standard}  # telephones try the ports 465, 993 and 995 first
     password, admin_password = secrets.token_hex(8), secrets.token_hex(8)
     goes_live = standard and arguments.domain
@@ -113,7 +113,7 @@ def main():
                        # On its own ports it is for trying out, and answers this machine alone.
                        "usebindips": not standard, "bindips": "127.0.0.1"},
         "logging": {"useautodeleteafterdays": True},
-        "smtp": mail_service | {"ports": f"{smtp};587" if standard else smtp,
+        "smtp": mail_service | {"ports": f"25;{smtp}" if standard else smtp,
                                 "useconvertbarelfs": True,  # scripts often send their mail that way
                                 "maxrcptpermail": 1000},
         "pop3": mail_service | {"ports": pop3},
