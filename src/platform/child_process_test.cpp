@@ -15,7 +15,7 @@ TEST(ChildProcess, RunsInItsFolderAndAnswersItsCode) {
     TestFolder folder;
     auto what = shell("cat; echo \"$(pwd) $(nice)\" > out; kill -PIPE $$; exit 0");
     what.folder = folder.path();
-    what.niceness = 19;  // the tests may run with less priority, too
+    what.niceness = 19;          // the tests may run with less priority, too
     ::signal(SIGPIPE, SIG_IGN);  // which a program must not inherit
     ChildProcess child;
     ASSERT_TRUE(child.start(what));
