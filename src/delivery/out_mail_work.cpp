@@ -2,6 +2,7 @@
 // the folder when that has failed, or carries out what is due. Whoever decides about a message has a claim on it, which
 // ends when the message is put back or removed.
 #include <algorithm>
+#include <map>
 #include <tuple>
 
 #include "core/jobs/shared_places.h"
@@ -95,9 +96,9 @@ std::chrono::milliseconds OutMail::endSlowestLookUp() {
     return longestWait;  // it ends at any moment
 }
 
-// When even those who wait for their hosts are too many, the host with the most connections, by whatever names, gives
-// up the one that has waited longest for a host with by far fewer. Not for one more of its own, or none would come to
-// its end: that one waits until there is room.
+// When even those who wait for their hosts are too many, one gives up whose host, by whatever names, or whose customer
+// has by far more connections than the newcomer's: at the host with the most, the one that has waited longest. Not for
+// one more of its own, or none would come to its end: that one waits until there is room.
 bool OutMail::mayConnect(Transfer& transfer, const IPAddress& host) {
     const Lock hold(lock_);
     const auto connected = std::ranges::count_if(transfers_, [](const Transfer& one) { return one.host.has_value(); });
@@ -105,15 +106,22 @@ bool OutMail::mayConnect(Transfer& transfer, const IPAddress& host) {
         transfer.host = host;
         return true;
     }
+    const auto partyOf = [](const Transfer& one) -> const std::string& {
+        return one.mail->getEnvelope().sender.party();
+    };
     ByClient<unsigned> connections;
+    std::map<std::string, unsigned> ofParty;
     for (const Transfer& one : transfers_)
-        if (one.host) ++connections[*one.host];
+        if (one.host) ++connections[*one.host], ++ofParty[partyOf(one)];
+    const unsigned ownHost = connections[host], own = ofParty[partyOf(transfer)];
     const auto claim = [&](const Transfer& one) {
-        const bool mayEnd = one.host && one.stage == Stage::isAside && !one.job->awaitsVerdict();
+        const bool mayEnd = one.host && one.stage == Stage::isAside && !one.job->awaitsVerdict() &&
+                            (connections[*one.host] >= SharedPlaces::byFar * ownHost ||
+                             ofParty[partyOf(one)] >= SharedPlaces::byFar * own);
         return std::tuple(mayEnd, mayEnd ? connections[*one.host] : 0, one.job->getWaitingTime());
     };
     Transfer& leaving = *std::ranges::max_element(transfers_, {}, claim);
-    if (!std::get<0>(claim(leaving)) || connections[*leaving.host] < SharedPlaces::byFar * connections[host]) {
+    if (!std::get<0>(claim(leaving))) {
         holdUp(transfer);
         return false;
     }

@@ -236,8 +236,8 @@ std::optional<OutMailQueue::Choice> OutMailQueue::look(Number number, Waiting& w
                               : waiting.entry.isOfServer        ? Rank::ofServer
                               : way.lastTry                     ? Rank::repeated
                                                                 : Rank::first;
-            starts_.add({number, i},
-                        {rank, way.destination, waiting.entry.holders.empty() ? "" : waiting.entry.holders[0].name});
+            const OutMailHolder holder = waiting.entry.holders.empty() ? OutMailHolder() : waiting.entry.holders[0];
+            starts_.add({number, i}, {rank, way.destination, holder.party(), holder.name});
             way.state = Way::State::isDue;
             ++waiting.due;
         }

@@ -52,12 +52,13 @@ protected:
 
     OutMailQueueTest() { apply(); }
     void apply() { queue.applySettings(std::make_shared<const OutMailSettings>(settings)); }
-    // The name's first word is its sender.
+    // The name's first word is its sender: an account, or "ACCOUNT@CUSTOMER".
     OutMailQueueEntry make(std::string_view name, int queued, int tried = 0,
                            std::vector<std::string> domains = {"b.org"}) {
         OutMailQueueEntry entry;
         entry.fileName = name;
-        entry.holders = {{std::string(name.substr(0, name.find(' '))), {}}};
+        const std::string_view sender = name.substr(0, name.find(' '));
+        entry.holders = {{std::string(sender), std::string(sender.substr(std::min(sender.find('@'), sender.size())))}};
         entry.queueEntryTime = begin + queued * minute;
         entry.lastSendAttemptTime = tried == 0 ? 0 : begin + tried * minute;
         entry.domains = std::move(domains);
@@ -248,6 +249,20 @@ TEST_F(OutMailQueueTest, SendersTakeTurnsAndFirstTriesComeFirst) {
     queue.stepAside(underWay["0.org"].back());
     EXPECT_EQ(next(20), "start bulk");
     EXPECT_EQ(next(20), "nothing");
+}
+
+// However many accounts a customer has, and however much each of them sends.
+TEST_F(OutMailQueueTest, CustomersTakeTurnsAndSoDoTheAccountsOfEach) {
+    for (int i = 0; i < 60; ++i) add("e" + std::to_string(i) + "@bad", 0);
+    for (int i = 0; i < 30; ++i) add("news@a", 0);
+    std::string order;
+    for (int i = 0; i < 14; ++i) {
+        if (i == 6) add("boss@a", 1);
+        const std::string started = next(20);
+        order += started[6];
+        end("b.org");
+    }
+    EXPECT_EQ(order, "enenenenebenen");
 }
 
 }  // namespace

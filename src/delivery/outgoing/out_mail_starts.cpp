@@ -68,12 +68,15 @@ void OutMailStarts::setShares(Shares shares) {
 void OutMailStarts::add(Number number, const Start& start) {
     const auto destination = destinations_.try_emplace(start.destination).first;
     const auto sender = senders_.try_emplace(start.sender).first;
+    const auto account = sender->second.accounts.try_emplace(start.account).first;
     ++destination->second.starts;
     ++sender->second.starts;
+    ++account->second.starts;
     sender->second.turns.try_emplace(start.rank, ++clock_);
-    const std::uint64_t since = ++clock_;
-    starts_.emplace(number, Known{start.rank, destination, sender, since});
-    change(destination, [&](Destination& d) { d.lines[start.rank].add(&sender->second, since, {since, number}); });
+    std::uint64_t& round = account->second.rounds[start.rank];
+    round = std::max(round, sender->second.rounds[start.rank]) + 1;
+    starts_.emplace(number, Known{start.rank, destination, sender, account, round});
+    change(destination, [&](Destination& d) { d.lines[start.rank].add(&sender->second, ++clock_, {round, number}); });
 }
 
 std::optional<OutMailStarts::Number> OutMailStarts::first(Rank rank) const {
@@ -101,12 +104,14 @@ bool OutMailStarts::isPlaceMissing() const {
 void OutMailStarts::connect(Number number) {
     Known& known = starts_.at(number);
     Sender& sender = known.sender->second;
+    std::uint64_t& round = sender.rounds[known.rank];
+    round = std::max(round, known.round);
     known.stage = Stage::connected;
     ++sender.connections;
     change(known.destination, [&](Destination& d) {
         ++d.connections;
         Line& line = d.lines[known.rank];
-        line.remove(&sender, {known.since, number});
+        line.remove(&sender, {known.round, number});
         line.setTurn(&sender, ++clock_);
     });
     sender.turns[known.rank] = ++clock_;
@@ -124,11 +129,12 @@ void OutMailStarts::remove(Number number) {
     starts_.erase(found);
     change(known.destination, [&](Destination& d) {
         if (known.stage == Stage::waits)
-            d.lines[known.rank].remove(&known.sender->second, {known.since, number});
+            d.lines[known.rank].remove(&known.sender->second, {known.round, number});
         else
             --d.connections;
     });
     if (known.stage == Stage::connected) --known.sender->second.connections;
+    if (--known.account->second.starts == 0) known.sender->second.accounts.erase(known.account);
     if (--known.sender->second.starts == 0) senders_.erase(known.sender);
     if (--known.destination->second.starts == 0) destinations_.erase(known.destination);
 }

@@ -10,8 +10,9 @@
 namespace ovx {
 
 // Whose turn it is among the deliveries that are due. A first try goes before repeated ones, and the server's own
-// notices after people's mail. Those who send take turns, however much each of them has waiting. No sender and no
-// destination may have all connections. Each operation costs the same whether ten wait or a hundred thousand.
+// notices after people's mail. Those who send take turns, however much each of them has waiting, and so do the accounts
+// of each. No sender and no destination may have all connections. Each operation costs the same whether ten wait or a
+// hundred thousand.
 class OutMailStarts {
 public:
     struct Shares {
@@ -26,7 +27,7 @@ public:
     enum class Rank { first, repeated, heldUp, ofServer };
     struct Start {
         Rank rank = Rank::first;
-        std::string destination, sender;
+        std::string destination, sender, account;  // the sender is a customer with his accounts
     };
     using Number = std::pair<std::uint64_t, std::size_t>;  // of a message, and of its ways out
     void add(Number number, const Start& start);
@@ -39,10 +40,17 @@ public:
     void remove(Number number);     // it has ended, or waits no longer
 
 private:
-    using Item = std::pair<std::uint64_t, Number>;  // the older one goes first
+    template <class Record>
+    using ByName = std::map<std::string, Record, LessNoCase>;
+    using Item = std::pair<std::uint64_t, Number>;  // the lower round goes first
+    struct Account {
+        unsigned starts = 0;
+        std::map<Rank, std::uint64_t> rounds = {};  // of what came last: each has one in a round
+    };
     struct Sender {
         unsigned starts = 0, connections = 0;
-        std::map<Rank, std::uint64_t> turns = {};
+        std::map<Rank, std::uint64_t> turns = {}, rounds = {};  // the latest round of which something went
+        ByName<Account> accounts = {};
     };
     // Who waits, by sender, and these in the order of their turns.
     class Line {
@@ -62,14 +70,13 @@ private:
         std::map<Rank, Line> lines = {};
         bool isOpen = false;  // it has room for one more connection
     };
-    template <class Record>
-    using ByName = std::map<std::string, Record, LessNoCase>;
     enum class Stage { waits, connected, aside };
     struct Known {
         Rank rank;
         ByName<Destination>::iterator destination;
         ByName<Sender>::iterator sender;
-        std::uint64_t since;
+        ByName<Account>::iterator account;
+        std::uint64_t round;
         Stage stage = Stage::waits;
     };
 

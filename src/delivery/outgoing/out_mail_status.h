@@ -20,7 +20,8 @@ struct OutMailHolder {
     std::string name;      // see `Email::getHolder`
     std::string customer;  // among whose places it is, too; empty where there is but one customer
 
-    static constexpr std::string_view strangers = "*";  // all of them are one customer
+    static constexpr std::string_view strangers = "*";                               // all of them are one customer
+    const std::string& party() const { return customer.empty() ? name : customer; }  // that takes turns with others
     auto operator<=>(const OutMailHolder&) const = default;
 };
 // A stranger who writes to an account takes none of its own places, where it sends his mail on.
