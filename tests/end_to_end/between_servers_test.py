@@ -7,7 +7,7 @@ import socket
 import threading
 import unittest
 
-from mail_server import LIMIT, MailServer, OtherServer, run_tests, wait_until
+from mail_server import LIMIT, MailServer, OtherServer, run_tests, settings_files, wait_until
 
 ANN, BOB, NOBODY = "ann@example.org", "bob@example.net", "nobody@example.net"
 
@@ -106,6 +106,31 @@ class BetweenServers(unittest.TestCase):
                 wait_until(lambda: inbox(there, "bob"), "the mail at the other server")
                 provider.greet()
                 wait_until(lambda: provider.mails == 300, "all mail at the provider")
+
+    def test_a_customer_with_hundreds_of_silent_hosts_holds_up_no_other(self):
+        def send(here, login, recipients):
+            with smtplib.SMTP("127.0.0.1", here.ports["smtp"], timeout=LIMIT) as client:
+                client.login(login, "secret")
+                for recipient in recipients:
+                    client.sendmail(login, [recipient], "Subject: News\r\n\r\n")
+
+        provider = Provider(["provider.example"])
+        with socket.create_server(("", 0), backlog=300) as silence:
+            port = silence.getsockname()[1]
+            silent = [{"domain": f"silent{number}.example",
+                       "route": {"method": 1, "relayhost": f"127.0.1.{number}", "relayport": port}} for number in range(1, 251)]
+            here = MailServer({"ann": "secret"}, {"outmail": {"staticroutes": {"-": silent + provider.routes}}})
+            domains = {domain: f"config\\accounts\\{domain}\\" for domain in ("example.org", "example.com")}
+            settings_files.write(here.config / "accounts/domains.ini", {"-": [
+                {"enabled": True, "domain": domain, "dir": folder} for domain, folder in domains.items()]})
+            settings_files.write(here.config / "accounts/users.ini", {"-": [
+                {"enabled": True, "domain": domain, "user": "ann", "pass": "secret", "dir": f"{folder}ann\\"}
+                for domain, folder in domains.items()]})
+            with here:
+                send(here, "ann@example.com", [f"x@{route['domain']}" for route in silent])
+                wait_until(lambda: here.log("outmail").count("Connection accepted.") >= 220, "as many connections as there can be")
+                send(here, ANN, ["x@provider.example"] * 5)
+                wait_until(lambda: provider.calls >= 5, "all calls to the provider")
 
 
 if __name__ == "__main__":
