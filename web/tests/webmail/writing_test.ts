@@ -183,15 +183,8 @@ journey("who sends too early is told so until the files are there", usual, async
 journey("another mail takes the room of the files meanwhile", usual, async (page, server) => {
     await visit(page, "/compose?mailto=bob@example.org&subject=Plan");
     await attach(page, "plan.txt", "the plan ".repeat(1000));
-    const post = async (name: string, options: object) =>
-        (await (await page.request.post(`${server.url("webmail")}/api/${name}`, options)).json()) as {
-            data: { id: string };
-            errors?: string[];
-        };
-    const elsewhere = await post("login", { form: { username: "ann@example.org", password: "secret" } });
-    const film = { name: "film", mimeType: "video/mp4", buffer: Buffer.alloc(70_000_000) };
-    const headers = { Authorization: elsewhere.data.id };
-    assert.equal((await post("composeattachmentupload", { headers, multipart: { film } })).errors, undefined);
+    for (const name of fs.readdirSync(`${server.folder}/temp`))
+        if (name.startsWith("web")) fs.rmSync(`${server.folder}/temp/${name}`);
     await send(page);
     assert.match(await arrived(server, "bob"), /plan\.txt/);
 });
