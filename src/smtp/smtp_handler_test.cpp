@@ -250,10 +250,10 @@ TEST_F(SMTPHandlerTest, TellsWhyALoginCannotBegin) {
         "> RCPT TO:<x@other.org>\n< 250 Email address accepted. <x@other.org>\n");
     EXPECT_THAT(log(), AllOf(HasSubstr("PLAIN ***"), Not(HasSubstr(login))));
 
-    // Too many failures stop logins of those who are not known there, and no mail.
+    // Too many failures stop his logins, and no mail.
     set([](SMTPSettings& s) { s.useAntiHammering = true; });
-    for (int i = 0; i < 20; ++i)
-        systems.antiHammering.countWrong({.remote = IPAddress("127.0.0.1"), .local = {}}, {std::to_string(i), "guess"});
+    for (int i = 0; i < 5; ++i)
+        systems.antiHammering.countWrong({.remote = IPAddress("127.0.0.1"), .local = {}}, {"bob", std::to_string(i)});
     expectAfterHello("> AUTH PLAIN " + plain("bob", "secret") +
                      "\n< 535 Authentication failed, or AUTH disabled due to too many login failures.\n"
                      "> RCPT TO:<ann@example.com>\n< 250 Email address accepted. <ann@example.com>\n");
