@@ -51,7 +51,8 @@ public:
     };
     // Takes those off the envelope for whom it is queued now.
     [[nodiscard]] Queued addToQueue(Email& mail);
-    // Whether the message would be queued for him. There is a place for whoever has none, until the queue is full:
+    // Whether the message would be queued for him. The fewer places are left, the fewer somebody may have, so that
+    // whoever has none finds one:
     //
     //  - An account may have half as many messages there as there are places left: of an empty queue a third.
     //  - A customer, with all accounts of his domains, may have four times as many as are left: four fifths.
@@ -60,7 +61,7 @@ public:
     // strangers together. What somebody redirects counts as his: his mailbox elsewhere holds up that, and nobody else's
     // mail.
     bool hasRoomFor(const Email& mail, const Recipient& recipient) const;
-    // Called when there is room again, or still after a message has come in. Set it before anything runs.
+    // Called when a place comes free, and after each message that leaves room for another. Set it before anything runs.
     void setRoomBell(std::function<void()> bell) { roomBell_ = std::move(bell); }
 
     // The notices for the sorter, a signal that there are some, and what came of each.

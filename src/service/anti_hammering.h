@@ -29,19 +29,20 @@ struct LoginPlace {
 //
 //  - an account, after five of its own. Everybody else still gets in there, and its owner from anywhere else.
 //  - strangers, after 20 of all of them together: somebody tries one name after another. A stranger is an account that
-//    has not logged in there within a month. Those that were wrong themselves have five more tries together, since
-//    their programs may have come with old passwords.
+//    has not logged in there within a month. After that only those may still try that were wrong before, five times all
+//    together: their programs may have come with old passwords.
 //
-// A name that nobody has is a guess at nobody. It shuts out no account, and only has the address listed as blocked.
+// A name that nobody has is a guess at nobody: it shuts out no account, and only has the client listed as blocked.
 //
 // What honest people do counts less:
 //
 //  - A mail program that nobody has told the new password repeats the old one for days. So the same login counts once a
-//    day. Where a challenge hides the password, up to 100 within ten minutes count as one.
+//    day. Where a challenge hides the password, the first 100 of every ten minutes count as one.
 //  - An office on its first day is full of strangers. So when one of them gets in, what his domain's people had wrong
-//    is forgiven.
-//  - "info" without a domain is tried with everybody of that name. For strangers it counts as one wrong password of
-//    "info@", which each of them has to himself beside his own; of those who are known there it counts for a quarter.
+//    is forgiven. After a restart all strangers begin anew.
+//  - "info" without a domain is tried with everybody of that name. That is one of the 20, and one of the five of each
+//    stranger of that name. Of those who are known there it counts for a quarter, in turn: else one who has forgotten
+//    his password would shut out his namesakes.
 class AntiHammering : public AntiHammer {
 public:
     static constexpr std::size_t mostRefusedLogins = 262144;

@@ -63,12 +63,13 @@ public:
         std::string news;
         explicit operator bool() const { return isAdmitted; }
     };
-    // A place of that size, or of any while nobody else has one. For a guest who is there it is his new size, and a
-    // refusal leaves him the old one.
+    // A place of that size. It may be larger than all there is while nobody else has one. For a guest who is there it
+    // is his new size, and a refusal leaves him the old one.
     [[nodiscard]] Answer enter(Guest& guest, const Holder& holder, std::uint64_t size = 1);
     void moveTo(Guest& guest, const Holder& holder);  // he has logged in
     void leave(Guest& guest);                         // whether he is still there or not
-    // A holder keeps `most`, beside those who have been there for less than `duration`. Answers news for the log.
+    // Sends away what a holder has beyond `most`, but nobody who came less than `duration` ago. Answers news for the
+    // log.
     [[nodiscard]] std::string reduce(const std::string& who, std::uint64_t most, Time duration);
 
     std::uint64_t held() const { return held_; }
