@@ -73,7 +73,6 @@ private:
     std::uint64_t getFormLimit(const std::string& name) const override {
         return name == "small" ? 300'000 : UINT64_MAX;
     }
-    bool answersAnytime(const std::string& name) const override { return name == "look"; }
     SlowAnswer& slow_;
 };
 
@@ -101,6 +100,9 @@ private:
     std::unique_ptr<HTTPApi> createApi(HTTPCall&, const std::string& name) override {
         ++apisMade;
         return std::make_unique<EchoApi>(name, slow);
+    }
+    std::unique_ptr<HTTPApi> createAnytimeApi(const std::string& name) override {
+        return name == "look" ? std::make_unique<EchoApi>(name, slow) : nullptr;
     }
     void serveStaticFile(HTTPCall& call) override {
         if (call.request.getPath() == "\\old") return call.reply.setRedirect("\\new page");

@@ -33,10 +33,10 @@ std::string sentSessionId(const HTTPReq& request) {
 HTTPSession::HTTPSession(std::string id, SharedPlaces::Holder user, const IPAddress& clientIp)
     : id_(std::move(id)), user_(std::move(user)), links_(id_), clientIp_(clientIp), lastUse_(platform::steadyNow()) {}
 
-bool HTTPSession::handleRequest(HTTPCall& call) {
+bool HTTPSession::handleRequest(HTTPCall& call, std::unique_ptr<HTTPApi> anytime) {
     const std::string name = apiName(call.request).value_or(std::string());
-    std::unique_lock hold(lock_, std::try_to_lock);
-    if (!hold && !answersAnytime(name)) hold.lock();
+    std::unique_lock<std::mutex> hold(lock_, std::try_to_lock);  // no compiler follows a lock that is only tried
+    if (!hold && !anytime) hold.lock();
     if (ended_) return false;  // logged out while this request waited
     if (hold && !isStillAllowed()) {
         ended_ = true;
@@ -49,7 +49,7 @@ bool HTTPSession::handleRequest(HTTPCall& call) {
     if (body && body->getFieldsSize() > std::max(HTTPSessions::smallBody, getFormLimit(name)))
         call.reply.setJsonError("errorTooLarge");
     else
-        createApi(name)->handleRequest(call);
+        (anytime ? std::move(anytime) : createApi(name))->handleRequest(call);
     if (!call.isByLink) lastUse_ = platform::steadyNow();
     return true;
 }
@@ -201,7 +201,7 @@ void HTTPSessions::route(HTTPCall& call) {
     if (id.empty()) return handleWithoutSession(call);
     if (const auto session = use(id, call.remoteIp)) {
         if (!equalsNoCase(name, logoutName)) {
-            if (session->handleRequest(call)) return;
+            if (session->handleRequest(call, createAnytimeApi(apiName(request).value_or("")))) return;
         } else if (!session->ended_.exchange(true)) {
             return logout(call, *session);
         }

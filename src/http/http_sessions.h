@@ -39,8 +39,6 @@ protected:
     virtual bool isStillAllowed() { return true; }
     // Whether he has any use for something that large. Asked before it is taken, of what is no more than usual.
     virtual bool hasRoomFor(std::uint64_t /*size*/) { return true; }
-    // Whether its endpoint looks at nothing of the session's own: it answers while another request takes long.
-    virtual bool answersAnytime(const std::string& /*name*/) const { return false; }
     // How large a form may be that is posted to that name; uploads are no forms.
     virtual std::uint64_t getFormLimit(const std::string& name) const = 0;
     // What may be uploaded to it beyond what is usual; most have nothing of the kind.
@@ -49,7 +47,8 @@ protected:
 private:
     friend class HTTPSessions;
     using Time = std::chrono::milliseconds;  // of the steady clock
-    bool handleRequest(HTTPCall& call);      // false when it has ended
+    // False when it has ended. `anytime` answers in place of its own endpoint, and waits for no other request.
+    bool handleRequest(HTTPCall& call, std::unique_ptr<HTTPApi> anytime = nullptr);
     bool isExpired(Time now, Time idleLimit);
     enum class From { itsOwn, itsOtherKind, elsewhere };
     From whereFrom(const IPAddress& client) const;
@@ -64,7 +63,7 @@ private:
     std::atomic<Time> lastUse_;
     std::atomic<bool> ended_{false};
     unsigned users_ = 0;    // requests that run or wait; guarded by the table's lock
-    platform::Mutex lock_;  // held while a request runs that does not answer anytime
+    platform::Mutex lock_;  // held while one of its own endpoints runs
 };
 
 // The sessions of a web service and the way of every request: the login form, a session, an endpoint that needs none,
@@ -110,6 +109,9 @@ protected:
     virtual void replyInvalidSession(HTTPCall& call, const std::string& id) = 0;
     virtual void replyNotFound(HTTPCall& call) { call.reply.setNotFound(); }  // when nobody else replies
     virtual std::unique_ptr<HTTPApi> createApi(HTTPCall& call, const std::string& name) = 0;  // without a session
+    // What whoever has logged in may ask while another of his requests takes long. It runs beside that one, so it is
+    // made here, where nothing of a session is within reach. Null: his session answers.
+    virtual std::unique_ptr<HTTPApi> createAnytimeApi(const std::string& /*name*/) { return nullptr; }
     virtual void serveStaticFile(HTTPCall& call) = 0;
 
 private:

@@ -13,7 +13,6 @@ namespace {
 // clang-format off
 constexpr ApiPath paths[] = {
     // path                             GET                             POST
-    {"status",                          getStatus,                      nullptr},
     {"reinitialise",                    nullptr,                        postReinitialise},
 
     // Settings

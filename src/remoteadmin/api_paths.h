@@ -5,7 +5,8 @@
 #include "remoteadmin/ra_api.h"
 namespace ovx {
 
-// Everything that an administrator can ask for, by what follows "\api\" in lower case.
+// What an administrator's session answers, by what follows "\api\" in lower case. "status" needs no session's data:
+// `RASessions` answers that.
 std::span<const ApiPath> allApiPaths();
 const ApiPath* findApiPath(std::string_view name);  // null when there is none
 

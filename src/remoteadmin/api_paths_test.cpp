@@ -140,7 +140,7 @@ TEST_F(RemoteAdminTest, EachPathAnswersWithItsOwnRecord) {
 
 TEST(ApiPaths, EachCanBeFound) {
     for (const ApiPath& path : allApiPaths()) EXPECT_EQ(findApiPath(toLowerCase(path.name)), &path) << path.name;
-    EXPECT_EQ(allApiPaths().size(), expectedPaths().size());
+    EXPECT_EQ(allApiPaths().size() + 1, expectedPaths().size()) << "all but \"status\"";
 }
 
 }  // namespace

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "core/crypto/certificates.h"
 #include "net/tcp_command.h"
 #include "remoteadmin/api_paths.h"
@@ -65,6 +67,7 @@ TEST_F(RemoteAdminTest, ASessionBelongsToOneAddressAndEnds) {
 TEST_F(RemoteAdminTest, AnswersNothingWithoutASessionOrToTheWrongMethod) {
     AdminClient stranger(system);
     EXPECT_EQ(stranger.get("login").text(), R"({"data":{"useDomains":false}})");
+    EXPECT_EQ(stranger.get("status").text(), emptyEnvelope);
     for (const ApiPath& path : allApiPaths()) {
         std::string name(path.name);
         replaceChar(name, '\\', '/');
@@ -102,6 +105,15 @@ TEST_F(RemoteAdminTest, TellsTheStatusOfAllParts) {
     EXPECT_EQ(status["filters"].size(), 3u);
     EXPECT_EQ(writeCompactJson(status["accounts"].at(2)), R"({"count":0,"key":"users","label":"Users"})");
     EXPECT_EQ(writeCompactJson(status["logs"]), R"({"cacheSizeKB":0,"enabled":true,"fileSizeKB":500})");
+}
+
+TEST_F(RemoteAdminTest, AFormKeepsItsTokenWhileItsPageAsksForTheStatus) {
+    std::jthread page([&](const std::stop_token& done) {
+        AdminClient same(system);
+        same.id = admin.id;
+        while (!done.stop_requested()) EXPECT_TRUE(same.get("status").data().has("server"));
+    });
+    for (int i = 0; i < 500; ++i) ASSERT_TRUE(admin.get("general").data().has("shown")) << i;
 }
 
 // Its administrator changes every service that has ports, and gets each thing wrong once.

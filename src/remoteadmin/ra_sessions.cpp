@@ -30,10 +30,6 @@ private:
         if (isBusy()) state_.adminPassword = general->adminPass.text;  // the backup that it restores may bring another
         return general->adminPass.text == state_.adminPassword;
     }
-    bool answersAnytime(const std::string& name) const override {
-        const ApiPath* path = findApiPath(name);
-        return path && path->get == getStatus;
-    }
     std::uint64_t getFormLimit(const std::string&) const override { return 16 * 1'048'576; }  // many addresses
     std::uint64_t getLargerBodyLimit(const std::string& name) const override {
         const ApiPath* path = findApiPath(name);
@@ -42,6 +38,15 @@ private:
 
     RAContext& context_;
     RASessionState state_;
+};
+
+class RAApiStatus : public HTTPApi {
+public:
+    RAApiStatus(std::string name, MailSystem& system) : HTTPApi(std::move(name)), system_(system) {}
+
+private:
+    Reply xGet() override { return std::make_unique<BaseVM>(getStatus(system_)); }
+    MailSystem& system_;
 };
 
 // Tells the login page what to ask for.
@@ -86,6 +91,10 @@ void RASessions::replyInvalidSession(HTTPCall& call, const std::string& id) {
 std::unique_ptr<HTTPApi> RASessions::createApi(HTTPCall&, const std::string& name) {
     if (name == "login") return std::make_unique<RAApiLogin>(name);
     return std::make_unique<HTTPApi>(name);
+}
+
+std::unique_ptr<HTTPApi> RASessions::createAnytimeApi(const std::string& name) {
+    return name == "status" ? std::make_unique<RAApiStatus>(name, context_.system) : nullptr;
 }
 
 void RASessions::serveStaticFile(HTTPCall& call) { serveFrontEnd(call, settings_.get()->defaultTemplateDir); }

@@ -19,6 +19,7 @@ private:
     void replyInvalidSession(HTTPCall& call, const std::string& id) override;
     void replyNotFound(HTTPCall& call) override { call.reply.setJson(BaseVM()); }
     std::unique_ptr<HTTPApi> createApi(HTTPCall& call, const std::string& name) override;
+    std::unique_ptr<HTTPApi> createAnytimeApi(const std::string& name) override;
     void serveStaticFile(HTTPCall& call) override;
 
     RAContext& context_;

@@ -56,13 +56,14 @@ JsonValue accountRows(const Accounts& accounts) {
 
 }  // namespace
 
-BaseVM getStatus(RAApi& api) {
-    const StatusLines lines = api.system().status().getAll();
-    const auto logs = api.server().getLogSizeSettings();
+BaseVM getStatus(MailSystem& system) {
+    MailServer& server = system.server();
+    const StatusLines lines = system.status().getAll();
+    const auto logs = server.getLogSizeSettings();
     BaseVM reply = makeResponseOf("server", lines.summary);
     reply.data["services"] = serviceRows(lines);
-    reply.data["filters"] = filterRows(api.server());
-    reply.data["accounts"] = accountRows(api.accounts());
+    reply.data["filters"] = filterRows(server);
+    reply.data["accounts"] = accountRows(server.getAccounts());
     reply.data["logs"] = JsonValue::Object{
         {"enabled", logs.enabled}, {"cacheSizeKB", logs.cacheSizeKB}, {"fileSizeKB", logs.fileSizeKB}};
     return reply;
