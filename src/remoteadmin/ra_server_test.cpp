@@ -191,7 +191,7 @@ TEST_F(RemoteAdminTest, ReinitialisingPutsLimitsAndTheAccountRootInForce) {
     EXPECT_TRUE(server.getContext().antiHammering.recordFailure(IPAddress("192.0.2.1")));
 
     server.setSettingsEditing(true);
-    EXPECT_EQ(admin.post("reinitialise").text(), R"({"data":{"success":false},"errors":["errorReinitFailed"]})");
+    EXPECT_EQ(admin.post("reinitialise").text(), R"({"data":{"success":false},"errors":["errorReinitSettingsOpen"]})");
     EXPECT_THAT(log(), HasSubstr("Action=[Reinitialise System], Error=[Unable to re-initialise."));
 }
 

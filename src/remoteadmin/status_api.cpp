@@ -79,7 +79,9 @@ BaseVM postReinitialise(RAApi& api) {
     if (outcome)
         for (const MessageId error : outcome->errors) api.log().logError(action, {}, error);
     const JsonValue data = JsonValue::Object{{"success", succeeded}};
-    return succeeded ? makeResponseWith(data) : makeErrorResponse("errorReinitFailed", data);
+    if (succeeded) return makeResponseWith(data);
+    const bool isHeldUp = outcome && outcome->errors == std::vector{MessageId::settingsEditedByAnotherAdministrator};
+    return makeErrorResponse(isHeldUp ? "errorReinitSettingsOpen" : "errorReinitFailed", data);
 }
 
 }  // namespace ovx

@@ -131,6 +131,7 @@ export const errors: ErrorTable = {
     errorDatabaseSilent:
         "The users' database does not answer, so nothing was changed. Meanwhile you can disable users and change their passwords: that counts at once.",
     errorReinitFailed: "Not everything could be started. A port may be in use: the overview shows what is offline, and the logs tell why.",
+    errorReinitSettingsOpen: "On the server, somebody has the window “Settings” open. Have it closed, then try again.",
     errorText: "The test failed.",
 
     // General and logging
