@@ -1,10 +1,20 @@
 // What an open account makes of a disk that others change, or that refuses.
 #include <gmock/gmock.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
 
 #include "core/files/folders.h"
 #include "platform/clock.h"
 #include "testing/full_disk.h"
+#include "testing/message/test_emails.h"
 #include "testing/store/test_account.h"
+static bool refusesTimes = false;  // as a disk does that knows no date after 2038
+extern "C" int futimens(int file, const timespec* times) noexcept {
+    if (refusesTimes) errno = EINVAL;
+    return refusesTimes ? -1 : int(::syscall(SYS_utimensat, file, nullptr, times, 0));
+}
 namespace ovx {
 namespace {
 using testing::HasSubstr;
@@ -102,6 +112,19 @@ TEST_F(AccountOnDisk, LetsItsOwnerMakeRoomOnAFullDisk) {
     EXPECT_EQ(worked, (std::vector{true, true, true, true, false}));
     EXPECT_EQ(a.show("Inbox") + a.show("Deleted"), "");
     EXPECT_FALSE(a->viewDirectoryListing("TEST")->contains("New"));
+}
+
+// The account's data is written, and only then the disk refuses.
+TEST_F(AccountOnDisk, HasEachMailThatCountsAsDelivered) {
+    const TestEmails emails;
+    ASSERT_TRUE(a->deliverEmail("TEST", *TestEmails::make("Subject: one\n\n"), {}, nullptr));
+    const EmailPtr mail = TestEmails::make("Subject: two\n\n");
+    refusesTimes = true;
+    (void)a->deliverEmail("TEST", *mail, {}, nullptr);
+    refusesTimes = false;
+    a.open();
+    EXPECT_TRUE(a->deliverEmail("TEST", *mail, {}, nullptr));
+    EXPECT_EQ(a->viewDirectory("TEST", "Inbox")->getCount(), 2u);
 }
 
 TEST_F(AccountOnDisk, TakesNothingForEmptyThatItCannotLookAt) {

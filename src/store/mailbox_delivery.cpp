@@ -209,7 +209,7 @@ private:
             if (!onward_.empty() && !stamps_.empty()) counters.sentOn.add(stamps_.front());
             if (counters.sentOn.getItemCount() > mostSentOn) counters.sentOn.remove(counters.sentOn.getItem(0));
             const Status saved = access->data.save();
-            if (saved) return status;
+            if (saved || isRepeatedIn(access)) return status;  // the next try would find it delivered
             status = saved;
         }
         for (const auto& [folder, uid] : stored) access->mails.remove(folder, {uid});

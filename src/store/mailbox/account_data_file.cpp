@@ -153,6 +153,13 @@ Status AccountDataFile::saveQuietly() {
     const Status status = accessStatus(write());
     if (counters.updateVal >= 0xFFFFFFFE) counters.updateVal = 0;
     if (!status) {
+        // It may be in force all the same, since a later step has failed.
+        if (const auto content = platform::readFile(path())) {
+            SettingsFileIni file;
+            file.parse(*content);
+            saved_ = AccountData::read(file, *group_);
+            countersLength_ = 0;
+        }
         data_.choices = saved_.choices;
         counters.mailUidsReserved = saved_.counters.mailUidsReserved;
         counters.diskRun = saved_.counters.diskRun;

@@ -38,7 +38,7 @@ public:
     AccountData& operator*() { return data_; }
     AccountData* operator->() { return &data_; }
     // Writes the data and notes the change. When that fails, folders, subscriptions, options and the notes of the last
-    // delivery are as they were before.
+    // delivery are as the file has them: as before, or as they were to be.
     Status save();
     Status saveQuietly();  // what nobody watches for
 
