@@ -19,10 +19,12 @@ bool IncomingText::addOwnTrace(const Email::ReceivedLine& trace) {
 }
 
 bool IncomingText::add(const Line& line) {
+    const bool isBehindBareLF = std::exchange(isBehindBareLF_, line.hasBareLFEnd);
     if (header_.whole == 0 && !line.text.empty() && isBlank(line.text)) return true;  // neither header nor its end
     // Scripts and people at a prompt also send the text alone, which nobody would see in a header.
-    if (header_.whole == 0 && !line.text.empty() && line.text.find(':') == line.text.npos && !add({})) return false;
-    const bool isBehindBareLF = std::exchange(isBehindBareLF_, line.hasBareLFEnd);
+    if (header_.whole == 0 && !line.text.empty() && line.text.find(':') == line.text.npos &&
+        !add({.text = {}, .hasBareLFEnd = line.hasBareLFEnd}))
+        return false;
     if (isTooLarge()) return true;
     const bool isHeader = !mail_.getReader().isHeaderComplete();
     Ends& ends = isHeader ? header_ : body_;
