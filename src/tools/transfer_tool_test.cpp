@@ -23,6 +23,7 @@ struct OlderInstallationTest : testing::Test, TestInstallation {
     OlderInstallationTest() {  // it has nobody yet
         for (const auto* file : {"config\\mailserver.ini", "config\\accounts\\users.ini"}) write(older / file, mark);
     }
+    void addMailbox(const std::string& folder) { write(older / folder + "config.ini", mark); }
     Rows takeOver(std::string_view folder) {
         EXPECT_TRUE(tool->start(folder));
         return rowsOf(tool);
@@ -85,6 +86,8 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
     for (const auto* name : {"ann", "bob"})
         write(from + "Alt.Test\\" + name + "\\Inbox\\7_0_first.txt", "Subject: 1\r\n\r\n");
     write(older / "Post\\Cid\\Inbox\\7_0_first.txt", "Subject: 1\r\n\r\n");
+    for (const std::string& folder : Rows{root + "Alt.Test\\ann\\", root + "Alt.Test\\bob\\", "Post\\Cid\\"})
+        addMailbox(folder);
     EXPECT_THAT(takeOver(older.path()),
                 ElementsAre("User far@alt.test: D:\\far\\ 163", "User up@alt.test: ..\\up\\ 163",
                             "User out@alt.test: " + there + "..\\..\\out\\ 163"));
@@ -112,6 +115,7 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
     ASSERT_EQ(newestOfAnn(), 9u);
     write(from + "Alt.Test\\ann\\Inbox\\8_0_second.txt", "Subject: 2\r\n\r\n");
     write(from + "users.ini", people + person("eve", "config\\accounts\\alt.test\\eve\\"));
+    addMailbox(root + "Alt.Test\\eve\\");
     for (int again = 0; again < 2; ++again) {
         EXPECT_THAT(takeOver(older.path()), IsEmpty());
         EXPECT_EQ(count("ann"), 3u);
@@ -126,7 +130,8 @@ TEST_F(OlderInstallationTest, BringsItsAccountsOnceWhereverTheyWere) {
 
 TEST_F(OlderInstallationTest, ASecondTimeBringsPeopleAndMailButNoSettings) {
     const std::string users = older / "config\\accounts\\users.ini";
-    const auto person = [](const std::string& name) {
+    const auto person = [this](const std::string& name) {
+        addMailbox(root + name + "\\");
         return "{ -\ndomain=alt.test\nenabled=1\nuser=" + name + "\npass=secret\ndir=" + root + name + "\\\n}\n";
     };
     write(older / "config\\accounts\\domains.ini", "{ -\nenabled=1\ndomain=alt.test\ndir=" + root + "alt\\\n}\n");
@@ -167,7 +172,9 @@ TEST_F(OlderInstallationTest, ASecondTimeBringsPeopleAndMailButNoSettings) {
     Domain closed = initNewDomain(accounts, "closed.test");
     closed.mode = DomainMode::backup;
     edit([&](EditSession& session) { ASSERT_TRUE(session.addDomain(closed)); });
-    write(users, "{ -\ndomain=closed.test\nenabled=1\nuser=fay\npass=secret\ndir=" + root + "fay\\\n}\n");
+    std::string fay = person("fay");
+    replaceAll(fay, "alt.test", "closed.test");
+    write(users, person("ann") + person("eve") + fay);
     EXPECT_THAT(takeOver(older.path()), ElementsAre("Account fay@closed.test 212"));
     EXPECT_FALSE(accounts.userExists("fay", "closed.test"));
     closed.mode = DomainMode::standard;
@@ -178,7 +185,8 @@ TEST_F(OlderInstallationTest, ASecondTimeBringsPeopleAndMailButNoSettings) {
 
 TEST_F(OlderInstallationTest, LaterMailComesToWhereTheAccountsHaveMoved) {
     const std::string from = older / "config\\accounts\\";
-    const auto person = [](const std::string& name) {
+    const auto person = [this](const std::string& name) {
+        addMailbox(root + name + "\\");
         return "{ -\ndomain=alt.test\nenabled=1\nuser=" + name + "\npass=secret\ndir=" + root + name + "\\\n}\n";
     };
     write(from + "domains.ini", "{ -\nenabled=1\ndomain=alt.test\ndir=" + root + "alt\\\n}\n");
@@ -210,6 +218,7 @@ TEST_F(OlderInstallationTest, ItsPeopleComeWhereUsersAreKept) {
     const std::string ann = "{ -\ndomain=alt.test\nenabled=1\nuser=ann\npass=secret\ndir=" + root + "ann\\\n}\n";
     write(older / "config\\accounts\\domains.ini", "{ -\nenabled=1\ndomain=alt.test\ndir=" + root + "alt\\\n}\n");
     write(older / "config\\accounts\\users.ini", ann);
+    addMailbox(root + "ann\\");
     write(older / "config\\mailserver.ini", "useodbc=1\nodbcconnectstring=DSN=none\n");
     write(older / "config\\new.ini", "new=1\r\n");
     EXPECT_THAT(takeOver(older.path()), ElementsAre("All 177"));  // nobody could log in
@@ -227,6 +236,7 @@ TEST_F(OlderInstallationTest, ItsPeopleComeWhereUsersAreKept) {
     TestInstallation another;  // with its users in the file
     another.addUser("cid");
     write(older / "config\\mailserver.ini", inDatabase);
+    addMailbox(root + "example.org\\bob\\");
     const auto second = makePoolJob<OVXTransferTool>(another.system);
     ASSERT_TRUE(second->start(older.path()));
     EXPECT_THAT(another.rowsOf(second), IsEmpty());
@@ -307,6 +317,41 @@ TEST_F(BrokenInstallationTest, WhoeverNamesWhatIsMissingWaitsForIt) {
     EXPECT_EQ(accounts.getUserRecord("eve", "alt.test")->group.str(), "staff");
     EXPECT_TRUE(accounts.belongsHere(EmailAddress("info@alt.test")));
     EXPECT_EQ(server.getSettings<SMTPSettings>()->maxHopCount, 20u);
+}
+
+TEST_F(BrokenInstallationTest, MailAndMembersThatAreMissingAreNamedAndComeLater) {
+    const auto list = [](const std::string& name) {
+        return "{ -\r\nenabled=1\r\ndomain=alt.test\r\nuser=" + name + "\r\nfile=" + root + "alt.test\\" + name +
+               ".ini\r\n}\r\n";
+    };
+    write(from + "users.ini", person("ann") + person("anna") + person("eve"));
+    write(from + "mailinglists.ini", list("all") + list("own") + list("team"));
+    write(from + "alt.test\\all.ini", "{ addresses\r\n -=ann@al");
+    ASSERT_TRUE(platform::moveFile(from + "alt.test\\eve", older / "eve"));
+    EXPECT_THAT(takeOver(older.path()),
+                testing::UnorderedElementsAre(root + "alt.test\\all.ini 513", "Account eve@alt.test 510",
+                                              "Account all@alt.test 167", "Account own@alt.test 167",
+                                              "Account team@alt.test 167"));
+
+    // Whoever comes first here has made something of his own of it.
+    edit([&](EditSession& session) {
+        MailingList own = initNewMailingList(accounts, "own", "alt.test");
+        ASSERT_TRUE(own.addAddress(EmailAddress("bob@far.test")));
+        ASSERT_TRUE(session.addMailingList("alt.test", own));
+    });
+    ASSERT_TRUE(platform::moveFile(older / "eve", from + "alt.test\\eve"));
+    for (const auto* name : {"all", "own", "team"})
+        write(from + "alt.test\\" + name + ".ini", "{ addresses\r\n -=ann@alt.test\r\n}\r\n");
+    EXPECT_THAT(takeOver(older.path()), IsEmpty());
+    EXPECT_EQ(mailOf("eve"), "To: eve\r\n\r\n");
+    for (const auto& [name, member] :
+         {std::pair("all", "ann@alt.test"), {"own", "bob@far.test"}, {"team", "ann@alt.test"}}) {
+        Rows members;
+        const auto now = accounts.getMailingList(name, "alt.test");
+        ASSERT_TRUE(now);
+        for (const EmailAddress& address : now->getAddresses()) members.push_back(address.getAddress());
+        EXPECT_THAT(members, ElementsAre(member)) << name;
+    }
 }
 
 // The copy was made in the minute before it was written to its place.

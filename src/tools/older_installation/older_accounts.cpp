@@ -240,6 +240,15 @@ SettingsFileIni OlderAccounts::convertRecord(const SettingsFileIni& record) cons
     return converted;
 }
 
+// A list that came without them would stay empty: its file is here as soon as somebody writes to it.
+Status OlderAccounts::findMembers(const SettingsFileIni& list) const {
+    SettingsFileIni members;
+    for (const std::string& file : pathsIn(list.getValue("file").value_or("")))
+        if (const auto read = readWhole(platform::findAnyCase(folder_ + convert(file)), members); !read)
+            return {MessageId::mailingListsNotLoaded, read.cause()};
+    return {};
+}
+
 // Why a record that has never come stays away; nothing when it comes, or is here.
 Status OlderAccounts::admit(const SettingsFileIni& record, RecordKind kind, const Registry& here,
                             const std::vector<Keys>& there) const {
@@ -263,7 +272,8 @@ Status OlderAccounts::admit(const SettingsFileIni& record, RecordKind kind, cons
         case RecordKind::mailingLists:
             if (!isThere(RecordKind::domains, keyOf(value("domain")))) return MessageId::domainDoesNotExist;
             if (!here.mayTakeAccounts(value("domain"))) return MessageId::domainModeAllowsNoUsers;
-            return here.canHaveName(kind, value("user"), value("domain")).status;
+            if (const Status free = here.canHaveName(kind, value("user"), value("domain")).status; !free) return free;
+            return kind == RecordKind::mailingLists ? findMembers(record) : Status();
         case RecordKind::aliases:
             if (!isThere(RecordKind::users, keyOf(value("fordomain"), value("foruser"))))
                 return MessageId::userDoesNotExist;
@@ -300,16 +310,19 @@ Status OlderAccounts::bringRegistry(const Registry& here, const MailServerSettin
             const SettingsFileIni& record = files_[i].getSectionAt(at);
             const std::string key = keyOf(record, kind), identity = name + "\n" + key;
             const bool wasHere = staysHere && former.brought(identity);
+            const std::string what = kind == RecordKind::aliases
+                                         ? "Alias " + std::string(record.getValue("address").value_or(""))
+                                         : "Account " + joinAddress(record.getValue("user").value_or(""),
+                                                                    record.getValue("domain").value_or(""));
             if (const Status can = wasHere ? Status() : admit(record, kind, here, there); !can) {
-                tellLeftOut(kind == RecordKind::aliases
-                                ? "Alias " + std::string(record.getValue("address").value_or(""))
-                                : "Account " + joinAddress(record.getValue("user").value_or(""),
-                                                           record.getValue("domain").value_or("")),
-                            can);
+                tellLeftOut(what, can);
                 continue;
             }
             brought.push_back(identity);
             if (!wasHere && there[i].insert(key).second) merged.addSection("-")->parse(convertRecord(record).text());
+            if (kind == RecordKind::users && there[i].contains(key) &&
+                platform::fileIsAbsent(platform::findAnyCase(folder_ + mailboxOf(record) + "config.ini")))
+                tellLeftOut(what, {MessageId::importAccountInformationNotLoaded, platform::Cause::absent()});
         }
         if (merged.getSectionCount() == 0) continue;
         if (const Status added = isInDatabase

@@ -51,7 +51,8 @@ public:
     // spelled in two ways is one. Its users come to wherever `source` keeps them. What the registry has already stays,
     // and what it has no more stays away; but the groups, while it has no user, are the older ones. Left out is what
     // nobody could make here by hand: whose address belongs to something else, whose domain takes no accounts, or who
-    // names a domain, a group or a user whom there is not. A later import brings it.
+    // names a domain, a group or a user whom there is not; and a list without its members, and the mail of whoever has
+    // no mailbox there. A later import brings it.
     using TellLeftOut = std::function<void(const std::string& what, const Status& why)>;
     Status bringRegistry(const Registry& here, const MailServerSettings& source, FormerImports& former,
                          const TellLeftOut& tellLeftOut) const;
@@ -60,6 +61,7 @@ private:
     using Keys = std::set<std::string, std::less<>>;
     Status admit(const SettingsFileIni& record, RecordKind kind, const Registry& here,
                  const std::vector<Keys>& there) const;
+    Status findMembers(const SettingsFileIni& list) const;
     std::string mailboxOf(const SettingsFileIni& user) const;
     void takeWaitingChanges();
     void findFormerFolder(const std::string& path);
