@@ -143,6 +143,20 @@ journey("moving the open message leaves the next one unread", usual, async (page
     await link(page, "Inbox 2 unread").waitFor();
 });
 
+journey("an open draft that the page does not list is not asked for again and again", usual, async (page) => {
+    await visit(page, "/compose");
+    await field(page, "Subject").fill("Apples");
+    await button(page, "Save draft").click();
+    await told(page, "The draft is saved.");
+    const draft = new URL(page.url()).searchParams.get("uid");
+    await page.goto(`/mail?folder=Drafts&search=Bananas&uid=${draft}`);
+    await page.getByText("This draft has not been sent.").waitFor();
+    let asked = 0;
+    page.on("request", (request) => (asked += Number(request.url().includes("/api/email?"))));
+    await page.waitForTimeout(2000);
+    assert.ok(asked < 10, `${asked} times`);
+});
+
 journey("a duplicated tab in another folder does not mislead this one", usual, async (page, server) => {
     await receive(server, ...fruit.slice(0, 3));
     await visit(page);

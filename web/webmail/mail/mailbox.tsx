@@ -44,8 +44,9 @@ export function Mailbox({ query }: { query: URLSearchParams }) {
         changeRows((all) => all.map((row) => (uids.includes(row.uid) ? { ...row, read } : row)));
 
     useLayoutEffect(() => {
-        const uid = message.data?.uid;
-        if (!uid || rows.find((row) => row.uid === uid)?.read) return;
+        const { uid, isDraft } = message.data ?? {};
+        const row = rows.find((one) => one.uid === uid);
+        if (!uid || (row ? row.read : isDraft)) return; // what changes the list has an open draft asked for again
         markRows([uid], true);
         refreshMail();
     }, [message.data]);
