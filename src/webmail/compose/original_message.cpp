@@ -4,6 +4,7 @@
 #include "core/text/line_ends.h"
 #include "message/html/html_text.h"
 #include "webmail/html/html_filter.h"
+#include "webmail/mailbox/special_folders.h"
 #include "webmail/session/picture_links.h"
 namespace ovx {
 namespace {
@@ -55,9 +56,11 @@ std::optional<std::string> OriginalMessage::quoteText(std::size_t most) {
     if (!takesHtml) return textToHtml(*text = withLineEnds(*text));
     if (!html_) return htmlToText(*text);
 
+    const bool takesWebPictures = showsWebPictures(api_);
     const HtmlFilterOptions options{
         .isQuote = true,
         .linkContentId = [&](std::string_view reference) { return linkInlinePart(reference); },
+        .linkWebPicture = [&](std::string_view address) { return std::string(takesWebPictures ? address : ""); },
         .linkOwnPicture = [](std::string_view address) -> std::optional<std::string> {
             if (isSessionPicture(address)) return std::string();  // its session has long ended
             return {};

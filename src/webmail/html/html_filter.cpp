@@ -235,7 +235,8 @@ private:
             if (auto own = options_.linkOwnPicture(address)) return std::move(*own);
         if (startsWithNoCase(address, "cid:"))
             return options_.linkContentId ? options_.linkContentId(std::string_view(address).substr(4)) : address;
-        return isOnTheWeb(address) || startsWithNoCase(address, "data:image/") ? address : std::string();
+        if (isOnTheWeb(address)) return options_.linkWebPicture ? options_.linkWebPicture(address) : address;
+        return startsWithNoCase(address, "data:image/") ? address : std::string();
     }
 
     HtmlScanner scanner_;

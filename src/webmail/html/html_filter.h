@@ -16,8 +16,9 @@ struct HtmlFilterOptions {
 
     // Each answers the address that takes the place of one; without it the address stays as it is.
     using Link = std::function<std::string(std::string_view)>;
-    Link linkContentId = {};  // gets what follows "cid:" in the address of a picture
-    Link linkMailto = {};     // gets what follows "mailto:" in a link
+    Link linkContentId = {};   // gets what follows "cid:" in the address of a picture
+    Link linkWebPicture = {};  // gets the address of one that the reader's browser would fetch from elsewhere
+    Link linkMailto = {};      // gets what follows "mailto:" in a link
     // Sees the address of every picture first. What it answers is trusted.
     std::function<std::optional<std::string>(std::string_view address)> linkOwnPicture = {};
 };

@@ -71,7 +71,10 @@ bool MessageBody::writeHtml(const Links& links, const Sink& sink) const {
         return links.picture(part == MailReader::none ? reference : message_.getPartHeader(part).getContentId());
     };
     const auto linkMailto = [&](std::string_view mailto) { return links.compose + mailtoQuery(mailto); };
-    return html_ && filterHtml(*html_, {.linkContentId = linkPicture, .linkMailto = linkMailto}, sink);
+    return html_ &&
+           filterHtml(*html_,
+                      {.linkContentId = linkPicture, .linkWebPicture = links.webPicture, .linkMailto = linkMailto},
+                      sink);
 }
 
 }  // namespace ovx

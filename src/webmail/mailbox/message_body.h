@@ -20,6 +20,7 @@ public:
 
     struct Links {
         std::function<std::string(std::string_view contentId)> picture;
+        std::function<std::string(std::string_view address)> webPicture;
         std::string compose;  // stands in front of a mail address
     };
     // A view for which the message has no part gives an empty page.

@@ -70,6 +70,7 @@ private:
         data["canViewText"] = canViewText;
         data["view"] = view == BodyView::source ? "source" : view == BodyView::text ? "text" : "html";
         data["bodyPath"] = writeBodyFile(body, view);
+        data["lacksWebPictures"] = lacksWebPictures_;
     }
 
     // Its path; empty when it cannot be made.
@@ -89,7 +90,7 @@ private:
         return path;
     }
 
-    MessageBody::Links links() const {
+    MessageBody::Links links() {
         const std::string uid = uintToString(mail_.uid);
         const auto picture = [this, uid](std::string_view contentId) {
             QueryParams params{{"folder", folder_.getName()}, {"uid", uid}};
@@ -97,7 +98,12 @@ private:
             params.emplace_back("cid", contentId);
             return api_.links().make(partPicturePath, params);
         };
+        const auto webPicture = [this, isShown = showsWebPictures(api_)](std::string_view address) {
+            lacksWebPictures_ |= !isShown;
+            return std::string(isShown ? address : "");
+        };
         return {.picture = picture,
+                .webPicture = webPicture,
                 .compose = "/Compose?folder=" + urlEscape(folder_.getName()) + "&mailtoUid=" + uid + "&mailto="};
     }
 
@@ -123,7 +129,7 @@ private:
     const MailState& mail_;
     const MailReader& reader_;
     const std::string& attachedPath_;
-    bool isTooMuch_ = false;
+    bool isTooMuch_ = false, lacksWebPictures_ = false;
 };
 
 // What is read into memory to show it.

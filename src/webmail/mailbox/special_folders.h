@@ -19,4 +19,9 @@ struct SpecialFolders {
     std::string inbox{inboxName}, drafts, sent, deleted, archive, junk;
 };
 
+// Who fetches a picture from the web tells its sender that he has read the mail. Of junk nobody does, unless he asks.
+inline bool showsWebPictures(WebMailApiSession& api) {
+    return !equalsNoCase(api.folder().getName(), SpecialFolders(api).junk) || api.query("webPictures") == "true";
+}
+
 }  // namespace ovx

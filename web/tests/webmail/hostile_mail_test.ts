@@ -8,9 +8,11 @@ import {
     body,
     downloaded,
     editor,
+    expectPictures,
     filePart,
     mail,
     multipart,
+    openFolder,
     picturePart,
     receive,
     row,
@@ -120,4 +122,39 @@ journey("a mail made to attack runs nothing and learns no session", usual, (page
             [],
         );
     }),
+);
+
+journey(
+    "a sender of junk does not learn who opens, answers or deletes it, until the reader wants its pictures",
+    usual,
+    (page, server) =>
+        withStranger(async (stranger, heard) => {
+            const junk = (subject: string) => {
+                const pictures = `<img src="cid:dot"><img src="${stranger}/${subject}">`;
+                const table = `<table background="${stranger}/${subject}"><tr><td>Buy ${subject}</td></tr></table>`;
+                return mail(subject, multipart("related", textPart(pictures + table, "html"), picturePart("dot")));
+            };
+            await receive(server, junk("Pills"), junk("Watches"));
+            await visit(page);
+            await field(page, "Select all on this page").click();
+            await button(page, "Junk").click();
+            await openFolder(page, "Junk E-mail");
+            await row(page, "Watches").click();
+            await body(page).getByText("Buy Watches").waitFor();
+            await expectPictures(body(page), 1);
+            await button(page, "Delete").click();
+            await body(page).getByText("Buy Pills").waitFor();
+            await expectPictures(body(page), 1);
+            await button(page, "Reply").click();
+            await editor(page).getByText("Buy Pills").waitFor();
+            await expectPictures(editor(page), 1);
+            assert.equal(heard.join(), "");
+
+            await button(page, "Close").click();
+            await button(page, "Show pictures").click();
+            await waitUntil("the picture", () => heard.some((request) => request.startsWith("/Pills")));
+            await button(page, "Reply").click();
+            await editor(page).locator(`img[src="${stranger}/Pills"]`).waitFor({ state: "attached" });
+            assert.ok(!heard.some((request) => request.startsWith("/Watches")));
+        }),
 );

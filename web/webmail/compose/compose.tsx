@@ -34,7 +34,8 @@ function openingOf(query: URLSearchParams): Opening {
     // A link in a stranger's mail says whom to write to, and must not get one of the reader's messages attached.
     if (query.has("mailto")) return { mailto: query.get("mailto")!, subject: query.get("subject") ?? "" };
     const [mode, folder, uid] = [query.get("mode") ?? "", query.get("folder"), Number(query.get("uid"))];
-    return Object.hasOwn(titles, mode) && folder && uid ? { mode, folder, uid } : {};
+    const webPictures = query.get("webPictures") ?? undefined;
+    return Object.hasOwn(titles, mode) && folder && uid ? { mode, folder, uid, webPictures } : {};
 }
 
 export function Compose({ query }: { query: URLSearchParams }) {

@@ -7,6 +7,7 @@ export interface Opening {
     mode?: string;
     folder?: string;
     uid?: number;
+    webPictures?: string;
     mailto?: string;
     subject?: string;
 }

@@ -23,7 +23,7 @@ export function Mailbox({ query }: { query: URLSearchParams }) {
     const list = useLoad((signal) => api.inTurn((calls) => fetchListing(calls, view), { signal, quiet: true }), listed);
     const loaded = useLoad(
         async (signal) => (view.uid ? fetchMessage(view, signal) : undefined),
-        [view.folder, view.uid, view.part, view.as],
+        [view.folder, view.uid, view.part, view.as, view.webPictures],
     );
     const message = { ...loaded, data: loaded.failure ? undefined : loaded.data };
     const rows = (!list.stale && list.data?.emails) || [];

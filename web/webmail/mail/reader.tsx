@@ -25,9 +25,9 @@ import {
 
 /** It goes by the view, for the message that is shown may still be the one before. */
 const write =
-    (mode: ComposeMode, { folder, uid }: View) =>
+    (mode: ComposeMode, { folder, uid, webPictures }: View) =>
     () =>
-        void navigate(composeAddress(mode, folder, uid));
+        void navigate(composeAddress(mode, folder, uid, webPictures || undefined));
 
 async function blockSender({ folder, uid, from }: Message) {
     const text =
@@ -134,6 +134,7 @@ export function Reader({ view, message, stale }: { view: View; message?: Message
 /** All that stands above the text. */
 function Head({ view, message }: { view: View; message: Message }) {
     const { from, folder, uid, part } = message;
+    const showPictures = () => void navigate(mailAddress({ ...view, webPictures: "true" }), { replace: true });
 
     async function openAttachment({ index, name, isAttachedMail }: Attachment) {
         if (isAttachedMail)
@@ -174,6 +175,11 @@ function Head({ view, message }: { view: View; message: Message }) {
             {message.isDraft && !part && (
                 <Notice actions={<Button label="Continue writing" look="primary" onClick={write("edit", view)} />}>
                     This draft has not been sent.
+                </Notice>
+            )}
+            {message.lacksWebPictures && (
+                <Notice actions={<Button label="Show pictures" onClick={showPictures} />}>
+                    Pictures from the web are left out. Showing them tells the sender that you have read this.
                 </Notice>
             )}
             <ReceiptQuestion message={message} />

@@ -17,6 +17,8 @@ export interface View {
     part: string;
     /** "html", "text" or "source"; empty leaves it to the server. */
     as: string;
+    /** "true" once the reader wants to see what junk shows from the web. */
+    webPictures: string;
 }
 
 const usual: View = {
@@ -29,6 +31,7 @@ const usual: View = {
     uid: 0,
     part: "",
     as: "",
+    webPictures: "",
 };
 
 export function viewOf(query: URLSearchParams): View {
@@ -44,12 +47,12 @@ export function mailAddress(view: Partial<View>): string {
     return withQuery("/mail", Object.fromEntries(unusual));
 }
 
-export const withMessage = (view: View, uid: number): View => ({ ...view, uid, part: "", as: "" });
+export const withMessage = (view: View, uid: number): View => ({ ...view, uid, part: "", as: "", webPictures: "" });
 
 export type ComposeMode = "reply" | "replyAll" | "forward" | "forwardAsAttachment" | "edit";
 
-export const composeAddress = (mode: ComposeMode, folder: string, uid: number) =>
-    withQuery("/compose", { mode, folder, uid });
+export const composeAddress = (mode: ComposeMode, folder: string, uid: number, webPictures?: string) =>
+    withQuery("/compose", { mode, folder, uid, webPictures });
 export const writeToAddress = (mailto: string, subject?: string) => withQuery("/compose", { mailto, subject });
 
 /** Where other pages lead back to. */
@@ -128,6 +131,7 @@ export interface Message {
     openNextAfterDelete: boolean;
     readReceiptRequested: boolean;
     isDraft: boolean;
+    lacksWebPictures: boolean;
     highPriority: boolean;
     /** What lay at `bodyPath`. */
     body?: string;
@@ -136,7 +140,7 @@ export interface Message {
 }
 
 /** Marks it as read. */
-export function fetchMessage({ folder, uid, part, as }: View, signal: AbortSignal): Promise<Message> {
+export function fetchMessage({ folder, uid, part, as, webPictures }: View, signal: AbortSignal): Promise<Message> {
     return api.inTurn(
         async (calls) => {
             const message = await calls.get<Message>("email", {
@@ -144,6 +148,7 @@ export function fetchMessage({ folder, uid, part, as }: View, signal: AbortSigna
                 uid,
                 attachmentIndex: part || undefined,
                 view: as || undefined,
+                webPictures: webPictures || undefined,
             });
             const body = message.bodyPath
                 ? await (await calls.file("file", { path: message.bodyPath })).text()
