@@ -323,8 +323,7 @@ TEST_F(AccountsEditing, AChangedPasswordOutlivesARenamingThatIsTakenBack) {
 
 TEST_F(AccountsEditing, WhoIsRenamedOrMovesHasSentWhatHeHasSent) {
     const auto mayGoOn = [&](std::string_view who) { return !systems.sendUsage.checkSendingOn(who, {.mails = 2}); };
-    systems.sendUsage.recordSender("ann@a.com", 0);
-    systems.sendUsage.recordSender("ann@a.com", 0);
+    for (int i = 0; i < 2; ++i) systems.sendUsage.record({}, "ann@a.com", 0, 1);
     EditHandle session = begin();
     UserEdit ann = get("ann");
     ann.user.name = "anna";

@@ -94,11 +94,6 @@ void MailSendUsage::record(const IPAddress& remote, std::string_view sender, std
     add(addresses_, remote, mostAddresses, Usage{bytes, 1, recipients});
     count(sender, bytes, recipients);
 }
-void MailSendUsage::recordSender(std::string_view sender, std::uint64_t bytes) {
-    std::scoped_lock hold(lock_);
-    startNewDay();
-    count(sender, bytes);
-}
 void MailSendUsage::recordSentOn(std::string_view account, std::uint64_t bytes) {
     std::scoped_lock hold(lock_);
     startNewDay();

@@ -27,7 +27,6 @@ public:
                                  std::size_t recipients);
     // Counts one mail. An empty sender is not counted.
     void record(const IPAddress& remote, std::string_view sender, std::uint64_t bytes, std::size_t recipients);
-    void recordSender(std::string_view sender, std::uint64_t bytes);
     // What an account redirects and answers by itself: strangers cause it in any number, so it leaves him half of his
     // day for what he writes.
     std::optional<Refusal> checkSendingOn(std::string_view account, const DailySendLimits& limits);

@@ -428,7 +428,7 @@ TEST(MailSendUsage, RefusesWhatIsBeyondTheDay) {
     EXPECT_EQ(check(one, "me@example.org", twoKB), Refusal::senderKB);
     EXPECT_EQ(usage.check(one, "me@example.org", fivePeople, 2), std::nullopt);
     EXPECT_EQ(usage.check(one, "me@example.org", fivePeople, 3), Refusal::senderRecipients);
-    usage.recordSender("me@example.org", 0);
+    usage.record(two, "me@example.org", 0, 1);
     EXPECT_EQ(usage.checkSendingOn("me@example.org", twoMails), Refusal::senderMails);
     usage.record(one, "", 102, 1);  // 9.5 KB
     EXPECT_EQ(check(one, "", none), Refusal::addressKB);

@@ -77,7 +77,8 @@ TEST(AccountControl, ChangesSingleFlagsAndLeavesTheOthers) {
     a.insert("Inbox", "two", {MailFlags::recent});
     const auto mine = *a->viewDirectory("TEST", "Inbox");  // a session's older view
     EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1}, {MailFlags::seen, MailFlags::recent}));
-    EXPECT_TRUE(a->changeFlags("TEST", "Inbox", {1}, {MailFlags::flagged, 0}));
+    for (const std::size_t changed : {1, 0})
+        EXPECT_EQ(a->changeFlags("TEST", "Inbox", {1}, {MailFlags::flagged, 0}).changed, changed);
     const std::uint32_t expected = MailFlags::seen | MailFlags::flagged | MailFlags::learnedAsSpam;
     EXPECT_EQ(a->viewDirectory("TEST", "Inbox")->findByUid(1)->flags.bits, expected);
     EXPECT_EQ(platform::readFile(a->findMailFile(*mine.findByUid(1))), "one");

@@ -220,6 +220,7 @@ MailChange AccountControl::changeFlags(Access& account, std::string_view name, c
     if (walk.before != walk.after) (void)account->data.save();
     const bool missesOne = uids && walk.status && walk.gone > 0;
     MailChange changed = changeOf(missesOne ? MessageId::uidDoesNotExist : walk.status, uidsOf(walk.after));
+    for (std::size_t i = 0; i < walk.after.size(); ++i) changed.changed += walk.before[i].flags != walk.after[i].flags;
     changed.mails = std::move(walk.after);
     changed.mails.insert(changed.mails.end(), walk.refused.begin(), walk.refused.end());
     std::ranges::sort(changed.mails, {}, &MailState::uid);

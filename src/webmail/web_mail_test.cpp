@@ -47,14 +47,51 @@ TEST_F(WebMailTest, MailThatTheSorterRefusesIsNotSent) {
 
     const auto asking = deliver("ann", "Inbox", "Disposition-Notification-To: bob@example.com\r\n\r\n");
     countIn("Inbox");
-    EXPECT_EQ(errorOf("emailreadreceipt", "sendReceipt=true&uid=" + std::to_string(asking)), "");
+    const std::string answer = "sendReceipt=true&uid=" + std::to_string(asking);
+    EXPECT_EQ(errorOf("emailreadreceipt", answer), "errorSendFailed");
     EXPECT_THAT(log(), HasSubstr("Failed: Action=[Send Read Receipt]"));
 
     sorter.refuses = false;
+    EXPECT_EQ(errorOf("emailreadreceipt", answer), "");
+    EXPECT_EQ(sorter.texts.size(), 1u);
     EXPECT_EQ(errorOf("composesend", form), "");
     EXPECT_EQ(countIn("Sent"), 1u);
     EXPECT_EQ(countIn("Drafts"), 0u);
     EXPECT_TRUE(systems.sendUsage.checkSendingOn("ann@example.com", {.mails = 1}));
+}
+
+TEST_F(WebMailTest, AReadReceiptIsAMailLikeOthersThatItsReaderSends) {
+    const auto setGroup = [&](bool mayWriteOut, unsigned mails) {
+        Group group = registry.groups[0];
+        group.allowWebMailSendToExternal = mayWriteOut;
+        group.useMaxMailSendsPerDay = true;
+        group.maxMailSendsPerDay = mails;
+        registry.groups.put(group);
+        load();
+    };
+    setGroup(false, 1);
+    std::string first, second;
+    for (std::string* uid : {&first, &second})
+        *uid = std::to_string(deliver("ann", "Inbox", "Disposition-Notification-To: victim@far.org\r\n\r\n"));
+    logIn("ann");
+    countIn("Inbox");
+    const auto answer = [&](const std::string& uid) {
+        return errorOf("emailreadreceipt", "sendReceipt=true&uid=" + uid);
+    };
+    const auto isAsked = [&](const std::string& uid) {
+        return get("email?uid=" + uid).get("data").get("readReceiptRequested").asBool();
+    };
+    EXPECT_FALSE(isAsked(first));
+    EXPECT_EQ(answer(first), "errorSendFailedExternalRelaying");
+    EXPECT_EQ(sorter.texts.size(), 0u);
+
+    setGroup(true, 2);
+    EXPECT_TRUE(isAsked(second));
+    for (int again = 0; again < 3; ++again) EXPECT_EQ(answer(second), "");
+    EXPECT_EQ(sorter.texts.size(), 1u) << "a message has one";
+    setGroup(true, 1);
+    EXPECT_EQ(answer(first), "errorSendFailed");
+    EXPECT_EQ(sorter.texts.size(), 1u);
 }
 
 TEST_F(WebMailTest, WhoeverMayWriteAnySenderHearsThatOneIsSomebodyElses) {

@@ -10,6 +10,7 @@
 #include "webmail/compose/finished_mails.h"
 #include "webmail/compose/mails_being_written.h"
 #include "webmail/compose/message_builder.h"
+#include "webmail/compose/way_out.h"
 #include "webmail/session/message_parts.h"
 #include "webmail/session/open_message.h"
 #include "webmail/session/picture_links.h"
@@ -65,7 +66,7 @@ struct Sent {
     bool isSent = false;  // else nothing is left of it: the sorter has not taken it
     Status copyKept;      // a failure only where one was wanted
 };
-Sent send(WebMailApiSession& api, const std::optional<std::string>& copyTo, EmailPtr mail) {
+Sent send(WebMailApiSession& api, const WayOut& wayOut, const std::optional<std::string>& copyTo, EmailPtr mail) {
     AccountControl& account = api.account();
     const std::string size = sizeOf(*mail);
     std::optional<std::uint32_t> copy;
@@ -76,14 +77,9 @@ Sent send(WebMailApiSession& api, const std::optional<std::string>& copyTo, Emai
         if (api.logOutcome("Save Composed Mail", size, kept)) copy = *stored;
     }
 
-    const std::uint64_t bytes = mail->getSizeBytes();
-    const std::size_t recipients = mail->getRecipientCount();
-    const bool isSent = api.context().sorter.addEmail(webMailClient, true, std::move(mail));
+    const bool isSent = wayOut.send(std::move(mail));
     api.log().logResult("Send Composed Mail", size, isSent);
-    if (isSent)
-        api.systems().sendUsage.record(api.clientIp(), account.getEmailAddress().getAddress(), bytes, recipients);
-    else if (copy)
-        (void)account.undoCopies(webMailClient, {*copy}, *copyTo);
+    if (!isSent && copy) (void)account.undoCopies(webMailClient, {*copy}, *copyTo);
     return {isSent, std::move(kept)};
 }
 
@@ -170,21 +166,12 @@ BaseVM sendComposed(WebMailApiSession& api, WebMailCompose& compose, ComposeFiel
         api.log().logError(action, {}, built.mail.status());
         return errorResponse("errorSendFailed");
     }
-    // What his other windows send at this moment counts as well.
-    const auto turn = api.context().finishedMails.turnAt(api.userName(), {});
-    if (const auto refusal =
-            api.systems().sendUsage.check(api.clientIp(), account.getEmailAddress().getAddress(),
-                                          account.getGroup().getSendLimits(), (*built.mail)->getRecipientCount())) {
-        api.log().logResult("Send Composed Email", MailSendUsage::reasonText(*refusal), false);
-        return errorResponse("errorSendFailed");
+    const WayOut wayOut(api);
+    if (const auto refusal = wayOut.findRefusal(**built.mail)) {
+        api.log().logResult("Send Composed Email", refusal->reason, false);
+        return errorResponse(refusal->error);
     }
-    if (std::ranges::any_of((*built.mail)->getRecipients(), [&](const EmailAddress& to) {
-            return api.context().sorter.isTooBusyFor(**built.mail, to);
-        })) {
-        api.log().logResult(action, api.systems().messages.getText(MessageId::tooBusy), false);
-        return errorResponse("errorSendFailedTooBusy");
-    }
-    const Sent sent = send(api, copyTo, std::move(*built.mail));
+    const Sent sent = send(api, wayOut, copyTo, std::move(*built.mail));
     if (!sent.isSent) return errorResponse("errorSendFailed");
 
     markOriginalMessage(api);

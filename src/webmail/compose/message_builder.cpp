@@ -114,13 +114,12 @@ private:
         bool someRefused = false;
     };
     Recipients addRecipients(const AddressBook& book) {
-        const bool mayGoAnywhere = isDraft_ || api_.account().canSendWebMailToExternal();
         Recipients recipients;
         for (const auto& [text, add] : {std::pair{&fields_.to, &MailCreator::addTo},
                                         {&fields_.cc, &MailCreator::addCc},
                                         {&fields_.bcc, &MailCreator::addBcc}}) {
             for (const EmailAddress& address : splitRecipients(*text, book)) {
-                if (!mayGoAnywhere && !api_.accounts().isLocalAddress(address))
+                if (!isDraft_ && !api_.mayWriteTo(address))
                     recipients.someRefused = true;
                 else if (++recipients.count <= api_.settings().maxRecipientsPerMail)
                     (creator_.*add)(address);

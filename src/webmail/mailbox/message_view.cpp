@@ -153,7 +153,7 @@ BaseVM getEmail(WebMailApiSession& api) {
     if (receipt == ReceiptStep::send) sendReadReceipt(api, *message, false);
     if (const MailState& mail = message->state(); !mail.flags.has(MailFlags::seen))
         api.logOutcome("Mark Read", describeMessages(api.folder().getName(), uintToString(mail.uid)),
-                       message->setFlag(api, MailFlags::seen));
+                       message->changeFlags(api, {.set = MailFlags::seen}).status);
     return dataResponse(std::move(view.data));
 }
 

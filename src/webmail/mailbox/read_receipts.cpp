@@ -2,8 +2,7 @@
 
 #include "message/compose/failure_tag_processor.h"
 #include "message/compose/mail_creator.h"
-#include "message/service_neighbours.h"
-#include "service/mail_send_usage.h"
+#include "webmail/compose/way_out.h"
 #include "webmail/mailbox/mailbox_endpoints.h"
 #include "webmail/mailbox/special_folders.h"
 #include "webmail/session/server_names.h"
@@ -39,7 +38,7 @@ Result<EmailPtr> composeReceipt(WebMailApiSession& api, const MailReader& shown,
     creator.setReceiptMode(true, manual);
     creator.setReceivedFromHost(server.host, server.receivedComment);
     auto receipt = creator.createEmail(true, api.clientIp());
-    if (receipt) (*receipt)->setHolder(reader.getAddress());
+    if (receipt) (*receipt)->setLogin(reader);
     return receipt;
 }
 
@@ -48,37 +47,49 @@ Result<EmailPtr> composeReceipt(WebMailApiSession& api, const MailReader& shown,
 ReceiptStep receiptStepFor(WebMailApiSession& api, const OpenMessage& message) {
     const unsigned mode = api.session().accountOptions().sendReadReceiptMode.value;
     const MailFlags flags = message.state().flags;
-    const bool isAsked =
-        !message.reader().isNested() && !message.reader().getEnvelope().getReadReceiptAddress().empty();
+    const EmailAddress& asker = message.reader().getEnvelope().getReadReceiptAddress();
+    const bool isAsked = !message.reader().isNested() && !asker.empty() && api.mayWriteTo(asker);
     if (!isAsked || mode == never || flags.has(MailFlags::seen) || flags.has(MailFlags::mdnSent) ||
         equalsNoCase(api.folder().getName(), SpecialFolders(api).junk))
         return ReceiptStep::none;
     return mode == always ? ReceiptStep::send : ReceiptStep::ask;
 }
 
-void sendReadReceipt(WebMailApiSession& api, const OpenMessage& message, bool manual) {
+std::string_view sendReadReceipt(WebMailApiSession& api, const OpenMessage& message, bool manual) {
+    constexpr std::string_view action = "Send Read Receipt";
+    if (!api.mayWriteTo(message.reader().getEnvelope().getReadReceiptAddress()))
+        return "errorSendFailedExternalRelaying";
     auto receipt = composeReceipt(api, message.reader(), manual);
-    (void)message.setFlag(api, MailFlags::mdnSent);
-    if (!receipt) return;
+    if (!receipt) return {};
+    const WayOut wayOut(api);
+    if (const auto refusal = wayOut.findRefusal(**receipt)) {
+        api.log().logResult(action, refusal->reason, false);
+        return refusal->error;
+    }
+    const MailChange mark = message.changeFlags(api, {.set = MailFlags::mdnSent});
+    if (!mark) return "errorUid";
+    if (mark.changed == 0) return {};  // it has its receipt
     (*receipt)->addOriginEvent(EmailOrigin::webMail);
-    const std::uint64_t bytes = (*receipt)->getSizeBytes(), kb = (*receipt)->getSizeKB();
-    const bool isSent = api.context().sorter.addEmail(webMailClient, true, std::move(*receipt));
-    if (isSent) api.systems().sendUsage.recordSender(api.account().getEmailAddress().getAddress(), bytes);
-    api.log().logResult("Send Read Receipt", uintToString(kb) + " KB", isSent);
+    const std::string size = uintToString((*receipt)->getSizeKB()) + " KB";
+    const bool isSent = wayOut.send(std::move(*receipt));
+    api.log().logResult(action, size, isSent);
+    if (isSent) return {};
+    (void)message.changeFlags(api, {.clear = MailFlags::mdnSent});
+    return "errorSendFailed";
 }
 
 BaseVM postEmailReadReceipt(WebMailApiSession& api) {
     const auto message = OpenMessage::find(api, api.field("uid"));
     if (!message) return errorResponse("errorUid");
     const bool send = api.field("sendReceipt") == "true";
-    if (send) sendReadReceipt(api, *message, true);
+    const std::string_view error = send ? sendReadReceipt(api, *message, true) : "";
     if (api.field("dontAskAgain") == "true") {
         (void)api.account().change<AccountOptions>([&](AccountOptions& options) {
             options.setSendReadReceiptMode(send ? always : never);
             return Status();
         });
     }
-    return {};
+    return error.empty() ? BaseVM() : errorResponse(error);
 }
 
 BaseVM postEmail(WebMailApiSession& api) {

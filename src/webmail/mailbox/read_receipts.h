@@ -5,7 +5,8 @@ namespace ovx {
 enum class ReceiptStep { none, ask, send };  // what showing the message calls for
 ReceiptStep receiptStepFor(WebMailApiSession& api, const OpenMessage& message);
 
-// Marks the message and tells its sender that it was shown. Only the log says what became of that.
-void sendReadReceipt(WebMailApiSession& api, const OpenMessage& message, bool manual);
+// Tells the sender that the message was shown: once, whoever else does it at this moment. It is a mail like others that
+// its reader sends. Answers the error for the page.
+std::string_view sendReadReceipt(WebMailApiSession& api, const OpenMessage& message, bool manual);
 
 }  // namespace ovx

@@ -53,9 +53,8 @@ void OpenMessage::beginText(WebMailApiSession& api, std::uint64_t size) {
     openAttachedMessage(attached);
 }
 
-Status OpenMessage::setFlag(WebMailApiSession& api, MailFlags::Bit flag) const {
-    if (state_.flags.has(flag)) return {};
-    return api.account().changeFlags(webMailClient, folder_, {state_.uid}, {.set = flag}).status;
+MailChange OpenMessage::changeFlags(WebMailApiSession& api, FlagChange change) const {
+    return api.account().changeFlags(webMailClient, folder_, {state_.uid}, change);
 }
 
 int findPart(const MailReader& message, const QueryParams& params) {

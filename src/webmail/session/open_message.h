@@ -29,7 +29,7 @@ public:
     const std::string& attachedPath() const { return attachedPath_; }  // as far as it led
 
     // Its file gets another name by that, so it comes last.
-    Status setFlag(WebMailApiSession& api, MailFlags::Bit flag) const;
+    MailChange changeFlags(WebMailApiSession& api, FlagChange change) const;
 
 private:
     OpenMessage(const MailState& state, std::string folder) : state_(state), folder_(std::move(folder)) {}

@@ -38,6 +38,10 @@ const FolderView& WebMailApiSession::folder() {
     return *otherFolder_;
 }
 
+bool WebMailApiSession::mayWriteTo(const EmailAddress& address) const {
+    return account().canSendWebMailToExternal() || accounts().isLocalAddress(address);
+}
+
 Result<std::string> WebMailApiSession::nameInFrom() const {
     if (!account().canChooseName()) return std::string();
     const auto personal = account().load<PersonalData>();

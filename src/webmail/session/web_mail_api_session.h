@@ -24,6 +24,7 @@ public:
     // missing has no name and no messages.
     const FolderView& folder();
     const std::string& userName() const { return call().user.who; }  // the account's address in small letters
+    bool mayWriteTo(const EmailAddress& address) const;
     Result<std::string> nameInFrom() const;            // none where nobody has checked what its users call themselves
     Result<AddressBook> loadWholeAddressBook() const;  // with what the account's group shares, so never to be saved
 
