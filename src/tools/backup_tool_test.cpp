@@ -126,7 +126,7 @@ TEST_F(BackupTest, WhoeverHadAnAddressHadItAlsoAfterARestore) {
     ASSERT_THAT(server->backUp(archive), IsEmpty());
     add("carl");
     server->addUser("dora");
-    ASSERT_THAT(server->restore(archive), IsEmpty());
+    ASSERT_THAT(server->restore(archive), ElementsAre("dora@example.org 206"));
     const std::string former = Server::read("config\\accounts\\formeraddresses.txt");
     for (const char* name : {"bob@", "carl@", "dora@"}) EXPECT_THAT(former, HasSubstr(name));
 }
@@ -255,6 +255,20 @@ TEST_F(BackupTest, MailOfABusyMailboxIsFetchedByTheNextRestoreOfAccounts) {
     EXPECT_THAT(server->restore(mailOnly), IsEmpty());
     EXPECT_THAT(server->restore(archive), IsEmpty());
     EXPECT_EQ(server->logIn("ann@example.org")->viewDirectory("TEST", "Inbox")->getCount(), 2u);
+}
+
+// Also when the restore that took his record away did not come to its end.
+TEST_F(BackupTest, WhoeverWasMadeSinceIsNamedWithHisFolder) {
+    ASSERT_THAT(server->backUp(archive), IsEmpty());
+    server->addUser("eve");
+    Server::put(*server->logIn("eve@example.org"), "Inbox");
+    const std::string whole = Server::read(archive);
+    Server::write(archive, whole.substr(0, whole.size() / 2));
+    EXPECT_THAT(server->restore(archive), testing::Contains("eve@example.org 206"));
+    Server::write(archive, whole);
+    EXPECT_THAT(server->restore(archive), ElementsAre("eve@example.org 206"));
+    EXPECT_THAT(server->tool->getLine(0).cause, testing::EndsWith(" config\\accounts\\example.org\\eve\\"));
+    EXPECT_THAT(server->restore(archive), IsEmpty());
 }
 
 TEST_F(BackupTest, DeletedMailThatCameBackCountsAsDeletedToday) {

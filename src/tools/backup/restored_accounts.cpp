@@ -93,7 +93,7 @@ Done RestoredAccounts::keepMailboxes(const std::string& users) {
     for (std::size_t i = 0; i < file.getSectionCount(); ++i)
         restored.push_back(realFolder(placeNow(std::string(file.getSectionAt(i).getValue("dir").value_or("")))));
     const std::set<std::string> taken(restored.begin(), restored.end());
-    bool isChanged = false, isLeft = false;
+    bool isChanged = false;
     for (std::size_t i = 0; i < file.getSectionCount(); ++i) {
         SettingsFileIni& record = file.getSectionAt(i);
         const User* user =
@@ -102,12 +102,9 @@ Done RestoredAccounts::keepMailboxes(const std::string& users) {
         const std::string now = realFolder(user->dir);
         const bool goesBack =
             now != restored[i] && (taken.contains(now) || platform::fileExists(restored[i] + "config.ini"));
-        if (goesBack)
-            isLeft = true;
-        else
-            isChanged |= record.replaceValue("dir", user->dir);
+        if (!goesBack) isChanged |= record.replaceValue("dir", user->dir);
     }
-    if (isLeft) noteForNextRestore(mailboxesBefore_);
+    noteForNextRestore(mailboxesBefore_);
     return isChanged ? rewrite(users, file.text()) : Done();
 }
 
@@ -137,6 +134,19 @@ std::vector<std::pair<std::string, Status>> RestoredAccounts::bringMail(const Se
     }
     isAllBrought_ = failures.empty();
     return failures;
+}
+
+std::vector<PlacesNote::Mailbox> RestoredAccounts::findOwnerless(const ServerPlaces& places) const {
+    std::vector<PlacesNote::Mailbox> ownerless;
+    const auto registry = server_.getAccounts().getRegistry();
+    if (!registry->isKnown(RecordKind::users)) return ownerless;
+    for (const PlacesNote::Mailbox& mailbox : mailboxesBefore_) {
+        const EmailAddress address(mailbox.address);
+        if (!registry->findUser(address.getLocalPart(), address.getDomain()) &&
+            platform::folderExists(mailbox.folder) && !places.records().isTaken(realPathOf(mailbox.folder)))
+            ownerless.push_back(mailbox);
+    }
+    return ownerless;
 }
 
 void RestoredAccounts::finish() {

@@ -32,6 +32,8 @@ public:
     // Each time that restored settings or records are in force, to those who have another mailbox now. Answers by name
     // whose mail did not come.
     std::vector<std::pair<std::string, Status>> bringMail(const ServerPlaces& places);
+    // Those whom the backup did not have yet: their mailboxes are here, and nobody's.
+    std::vector<PlacesNote::Mailbox> findOwnerless(const ServerPlaces& places) const;
     void finish();  // the whole archive came
 
 private:

@@ -62,10 +62,20 @@ void MailServerBackupTool::Restoring::run() {
         if (pack && sections_[pack->section].selected) restore(*pack, *files);
         if (!hold()) break;  // accounts may have moved
     }
+    if (registry) nameOwnerless();
     if (registry && part == archive_.getPartCount()) accounts_.finish();
     for (const MessageId error : loadErrors_) tool_.report("All", error);
     // Each pack's flush also made the names safe that the pack before it had got. None came after the last.
     (void)platform::flushDisksOf({restoreFolder_.empty() ? accounts_.root() : restoreFolder_, server_.getBaseFolder()});
+}
+
+// In the log, too: somebody may miss his mail when the result has long been closed.
+void MailServerBackupTool::Restoring::nameOwnerless() {
+    for (const auto& [folder, address] : accounts_.findOwnerless(places_)) {
+        const Status gone(MessageId::userDoesNotExist, "not in the backup; his mail is in " + folder);
+        tool_.report(address, gone);
+        server_.log().logError("Backup Restore", address, gone);
+    }
 }
 
 // Whether the archive has something of a section that is wanted.

@@ -18,6 +18,7 @@ private:
     using Verdict = FilePack::Destination::Verdict;
     using Judge = std::function<Verdict(const std::string& path)>;
 
+    void nameOwnerless();
     bool brings(BackupSections::Index section) const;
     void restore(const BackupPack& pack, FilePack& files);
     Status restoreElsewhere(FilePack& files);
