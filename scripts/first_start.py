@@ -22,8 +22,9 @@ CERTIFICATE = "server"
 WEBMAIL_PORT, WEBMAIL_TLS_PORT = 8000, 8100
 GUARDED = {"useantihammering": True, "sslcertificate": CERTIFICATE}  # for every service, also one that is still off
 # Whoever signs up may be anybody, and call himself anything. He could redirect mail that strangers write in another's
-# name, too.
-VISITORS = {"group": "Visitors", "usemaxmailsendsperday": True, "maxmailsendsperday": 50, "usemaxrecipientsperday": True,
+# name, too, and fill the disk.
+VISITORS = {"group": "Visitors", "usemaxaccountsizekb": True, "maxaccountsizekb": 100 * 1024,
+            "usemaxmailsendsperday": True, "maxmailsendsperday": 50, "usemaxrecipientsperday": True,
             "maxrecipientsperday": 200, "allowownname": False, "allowsmtpauth": False, "allowredirectionwebmailedit": False}
 MAIL_SERVICE = GUARDED | {"enabled": True, "usesslexplicit": True, "maxconnections": 1000}  # some 35 KB each
 

@@ -138,6 +138,7 @@ class FirstStart(unittest.TestCase):
             with self.assertRaises(smtplib.SMTPAuthenticationError):
                 smtp.login("pupil@example.org", "mine")
         pupil = Browser(server, Browser(server).post("login", username="pupil@example.org", password="mine")["id"])
+        self.assertEqual(pupil.get("folder", folder="Inbox")["maxAccountSizeKB"], 100 * 1024)
         answers = [pupil.error("composesend", **{"from": "user@example.org", "to": "user@example.org", "subject": "Mine"}) for _ in range(51)]
         self.assertEqual(answers, [None] * 50 + ["errorSendFailed"])
         wait_until(lambda: server.subjects("user")["Mine"] == 50, "the pupil's mail")
