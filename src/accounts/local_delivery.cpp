@@ -131,6 +131,7 @@ private:
             case ListRound::Taken::yes: break;
             case ListRound::Taken::no: return {notTaken, false};
             case ListRound::Taken::unwanted: return {notTaken};
+            case ListRound::Taken::forNobody: return {listReachesNobody};
             case ListRound::Taken::overLimit: mail_.noteWarning(index); return {listIsDone};
             case ListRound::Taken::notNow: return {refusalOf(MessageId::accountAccessFailed)};
         }

@@ -459,6 +459,53 @@ TEST_F(ListsOfLists, WaitAWeekForADisabledMember) {
     EXPECT_EQ(deliver(*copy), "");
 }
 
+// Its sender hears of it: at the door, or by a notice where the last member has gone since.
+TEST_F(ListsOfLists, TakeNothingThatReachesNobody) {
+    const EmailAddress news("news@a.com");
+    User bob = *registry.findUser("bob", "a.com");
+    bob.enabled = false;
+    registry.putUser("a.com", bob);
+    domain("empty.com");
+    list("circle", {"news@a.com", "gone@a.com"});
+    list("full", {"circle@a.com", "ann@a.com"});
+    const struct {
+        std::initializer_list<std::string_view> members;
+        bool reachesSomebody;
+    } cases[] = {{{}, false},
+                 {{"gone@a.com", "news@a.com", "circle@a.com", "empty.com"}, false},
+                 {{"gone@a.com", "full@a.com"}, true},
+                 {{"a.com"}, true},
+                 {{"x@far.org"}, true},
+                 {{"bob@a.com"}, true}};  // it waits for him
+    for (const auto& [members, reachesSomebody] : cases) {
+        SCOPED_TRACE(members.size() > 0 ? *std::prev(members.end()) : "nobody");
+        list("news", members);
+        load();
+        EmailPtr mail = make({"news@a.com"});
+        EXPECT_EQ(bool(accounts.wouldTake(news)), reachesSomebody);
+        EXPECT_EQ(bool(accounts.wouldTake(news, mail.get())), reachesSomebody);
+        made.clear();
+        EXPECT_EQ(deliver(*mail), "");
+        ASSERT_FALSE(made.empty());
+        const bool isTold = TestEmails::textOf(*made[0]).find("The mailing list reaches nobody.") != std::string::npos;
+        EXPECT_EQ(isTold, !reachesSomebody);
+    }
+
+    // Who cannot be looked up now may be there.
+    list("news", {"circle@a.com"});
+    load();
+    EXPECT_FALSE(accounts.wouldTake(news));
+    {
+        const UnreachableFolder shut(file("circle.ini"));
+        EXPECT_TRUE(accounts.wouldTake(news));
+    }
+    const UnreachableFolder shut(file(textsOf(RecordKind::aliases).file));
+    Accounts fresh(systems);
+    std::vector<MessageId> errors;
+    EXPECT_FALSE(fresh.load(errors));
+    EXPECT_TRUE(fresh.wouldTake(news));
+}
+
 TEST_F(ListsOfLists, KnowEachOthersMembersHoweverFarApart) {
     list("top", {"left@a.com", "right@a.com"});
     list("left", {"leftmost@a.com"});

@@ -46,8 +46,11 @@ Reception Accounts::wouldTake(const EmailAddress& recipient, const Email* mail) 
         const bool isStrangers = !mail || mail->isFromStranger();
         // The limit is for posts. Where people join and leave by mail, only the subject tells which it is.
         const bool takesCommands = to.mailingList->allowAutoAdd || to.mailingList->allowAutoRemove;
-        return !takesCommands && state_->listDays.hasReachedLimit(*to.mailingList, isStrangers) ? listIsDone
-                                                                                                : Reception{to.reach};
+        if (!takesCommands && state_->listDays.hasReachedLimit(*to.mailingList, isStrangers)) return listIsDone;
+        // Nobody need leave a list that reaches nobody, but people may join it.
+        const auto members = state_->listDays.findMembers(*to.mailingList);
+        const bool mayReach = to.mailingList->allowAutoAdd || !members || ListRound::reachesAnybody(*state_, *members);
+        return mayReach ? Reception{to.reach} : listReachesNobody;
     }
     const OpenAccount account = state_->openAccounts.open(to);
     const std::int64_t kb = std::max(smallestKb, mail ? std::int64_t(mail->getSizeKB()) : 0);

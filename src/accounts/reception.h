@@ -26,6 +26,7 @@ struct Reception {
 inline bool isHere(Reach reach) { return reach == Reach::mailbox || reach == Reach::mailingList; }
 inline constexpr Reception listIsDone{Reach::mailingList, Obstacle::lasting,
                                       "The mailing list has reached its limit of messages for today."};
+inline constexpr Reception listReachesNobody{Reach::mailingList, Obstacle::final, "The mailing list reaches nobody."};
 Reception receptionAt(Reach reach);            // as far as the registry alone knows
 Reception refusalOf(MessageId accountsError);  // by a mailbox
 

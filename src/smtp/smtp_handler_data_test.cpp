@@ -274,6 +274,14 @@ TEST_F(SMTPDataTest, AsksMailingListsToo) {
     settings.maxTriggersPerDay = 1;
     registry.putMailingList("example.com", settings);
     load();
+    {
+        SMTPDialogue client(port());
+        client.follow("<\n> HELO x\n<");
+        constexpr std::string_view script =
+            "> RCPT TO:<sales@example.com>\n< 550 The mailing list reaches nobody. <sales@example.com>\n";
+        EXPECT_EQ(client.follow(script), script);
+    }
+    write("sales.ini", "{ addresses\r\n -=x@far.org\r\n}\r\n");
     EXPECT_EQ(send("Subject: Hello\r\n\r\n.\r\n", "sales@example.com"),
               "554 Delivery failed: The subject lacks the trigger text.");
     const std::string post = "Subject: Trigger\r\n\r\n.\r\n";
@@ -302,6 +310,13 @@ TEST_F(SMTPDataTest, AsksMailingListsToo) {
     load();
     EXPECT_EQ(send("Subject: add me\r\n\r\n.\r\n", "sales@example.com"),
               "554 Delivery failed: Exceeded maximum addresses per day limit.");
+
+    settings.maxAddressesPerDay = 1;  // whoever joins comes into an empty one
+    registry.putMailingList("example.com", settings);
+    load();
+    write("sales.ini", "{ addresses\r\n}\r\n");
+    EXPECT_EQ(send(post, "sales@example.com"), "554 Delivery failed: The mailing list reaches nobody.");
+    EXPECT_EQ(send("Subject: add me\r\n\r\n.\r\n", "sales@example.com"), accepted);
 }
 
 TEST_F(SMTPDataTest, KeepsACopyForTheSenderOnlyOfWhatWasTaken) {

@@ -93,8 +93,9 @@ void SMTPHandler::answerRcpt(const std::string& line) {
             client_.context.logRefusedRecipient(*recipient, answer.reason);
             if (answer.obstacle != Obstacle::lasting && answer.obstacle != Obstacle::final)
                 return reply("451 Recipient refused.");
-            return reply((answer.obstacle == Obstacle::final ? "552 " : "452 ") + std::string(answer.reason),
-                         *recipient);
+            const bool isForGood = answer.obstacle == Obstacle::final;
+            const std::string_view code = !isForGood ? "452 " : answer.reach == Reach::mailbox ? "552 " : "550 ";
+            return reply(std::string(code).append(answer.reason), *recipient);
         }
     }
     if (shared_.intake.isTooBusyFor(*email_, meant)) {

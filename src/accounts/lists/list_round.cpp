@@ -25,22 +25,34 @@ EmailEnvelope membersOf(const MailingList& list) {
     return all;
 }
 
+// Whether `isWanted` says so of an account or list that these domains and groups stand for. It asks no further then.
+template <class Names, class Ask>
+bool findAmongAll(const Registry& registry, const Names& domains, const Names& groups, Ask&& isWanted) {
+    if (domains.empty() && groups.empty()) return false;
+    for (const RegistryDomain& domain : registry.domains) {
+        if (!domain->enabled) continue;
+        const bool wholeDomain = domains.contains(domain->name.str());
+        for (const User& user : domain.users)
+            if (registry.isUsable(user, domain) &&
+                (wholeDomain || groups.contains(registry.groupOf(user).name.str())) &&
+                isWanted(addressOf(domain, user.name)))
+                return true;
+        if (!wholeDomain) continue;
+        for (const MailingListSettings& list : domain.mailingLists)
+            if (Registry::isUsable(list, domain) && isWanted(addressOf(domain, list.name))) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 void expandRecipients(const Registry& registry, EmailEnvelope& envelope) {
     const NameList domains = std::exchange(envelope.recipientDomains, {});
     const NameList groups = std::exchange(envelope.recipientGroups, {});
-    if (domains.empty() && groups.empty()) return;
-    for (const RegistryDomain& domain : registry.domains) {
-        if (!domain->enabled) continue;
-        const bool wholeDomain = domains.contains(domain->name.str());
-        for (const User& user : domain.users)
-            if (registry.isUsable(user, domain) && (wholeDomain || groups.contains(registry.groupOf(user).name.str())))
-                envelope.recipients.push_back(addressOf(domain, user.name));
-        if (!wholeDomain) continue;
-        for (const MailingListSettings& list : domain.mailingLists)
-            if (Registry::isUsable(list, domain)) envelope.recipients.push_back(addressOf(domain, list.name));
-    }
+    (void)findAmongAll(registry, domains, groups, [&](const EmailAddress& one) {
+        envelope.recipients.emplace_back(one);
+        return false;
+    });
 }
 
 bool addWithFurtherCopies(EmailPtr mail, std::vector<EmailPtr>& newMails) {
@@ -78,8 +90,9 @@ struct ListRound::Handing {
 
     // For a copy of a list elsewhere two can answer: that list, and whoever has signed the post.
     MailingList::Handled to(MailingList& list, Mails* made) const {
+        const bool reaches = reachesAnybody(state, list.getMembers());
         const auto handle = [&](const MailingList::Sender& sender) {
-            return list.handleMessage(mail, listAddress, sender, state.systems.general.get()->adminEmail,
+            return list.handleMessage(mail, listAddress, sender, reaches, state.systems.general.get()->adminEmail,
                                       state.systems.automaticAnswers, made);
         };
         MailingList::Sender sender = describeSender();
@@ -202,8 +215,30 @@ Reception ListRound::ask(const Accounts& accounts, Accounts::State& state, const
     if (!list.loadState(std::chrono::milliseconds(0))) return {to.reach};  // the message waits for it
     const auto handled = Handing{accounts, state, listAddress, mail, mail.isFromStranger(), true}.to(list, nullptr);
     if (handled.taken == Taken::overLimit) return listIsDone;
+    if (handled.taken == Taken::forNobody) return listReachesNobody;
     if (handled.taken == Taken::unwanted) return {to.reach, Obstacle::final, handled.whyNot};
     return {to.reach};
+}
+
+bool ListRound::reachesAnybody(Accounts::State& state, const MailingListMembers& members) {
+    const auto registry = state.get();
+    if (!registry->isWhollyKnown()) return true;
+    std::vector<const MailingListSettings*> lists;
+    const auto isSomebody = [&](const EmailAddress& one) {
+        const auto to = registry->resolveRecipient(one.getLocalPart(), one.getDomain());
+        if (to.mailingList && std::ranges::find(lists, to.mailingList) == lists.end()) lists.push_back(to.mailingList);
+        return to.reach != Reach::mailingList && to.reach != Reach::nobody;
+    };
+    const auto haveSomebody = [&](const MailingListMembers& all) {
+        return std::ranges::any_of(all.addresses, isSomebody) ||
+               findAmongAll(*registry, all.domains, all.groups, isSomebody);
+    };
+    if (haveSomebody(members)) return true;
+    for (std::size_t i = 0; i < lists.size(); ++i) {  // more come while it goes on
+        const auto inner = state.listDays.findMembers(*lists[i]);
+        if (!inner || state.accountRoot.isMissing(lists[i]->file.str()) || haveSomebody(*inner)) return true;
+    }
+    return false;
 }
 
 bool ListRound::worked(const EmailAddress& listAddress, platform::Done done, MessageId otherwise) const {

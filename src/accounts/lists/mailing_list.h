@@ -72,6 +72,7 @@ public:
         yes,
         no,         // it is nothing for the list, or all members have it already
         unwanted,   // whoever has posted it may not, or not so
+        forNobody,  // it reaches none, see `ListRound::reachesAnybody`
         overLimit,  // the members get it on another day: ask again
         notNow,     // something cannot be read, made or saved: drop the list and what it made, and ask again
     };
@@ -82,8 +83,8 @@ public:
     // Hands the message on to the members, or carries out the command that it holds. What is to be sent is added to
     // `newMails`, with one copy for all members, however many. Without `newMails` it only says what would become of it.
     [[nodiscard]] Handled handleMessage(const Email& mail, const EmailAddress& listAddress, const Sender& sender,
-                                        const EmailAddress& adminAddress, AutomaticAnswers& answers,
-                                        std::vector<EmailPtr>* newMails);
+                                        bool reachesAnybody, const EmailAddress& adminAddress,
+                                        AutomaticAnswers& answers, std::vector<EmailPtr>* newMails);
     // The lists that have handed a message on, here or elsewhere, as its header names them.
     static std::string readPassedLists(const Email& mail);
 

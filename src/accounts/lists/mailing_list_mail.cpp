@@ -36,7 +36,7 @@ std::string readBody(bool isFile, const std::string& body, const std::string& fi
 class MailingList::Handling {
 public:
     Handling(MailingList& list, const Email& mail, const EmailAddress& listAddress, const Sender& sender,
-             const EmailAddress& admin, AutomaticAnswers& answers, std::vector<EmailPtr>* newMails)
+             bool reachesAnybody, const EmailAddress& admin, AutomaticAnswers& answers, std::vector<EmailPtr>* newMails)
         : list_(list),
           settings_(list.settings),
           today_(list.state_.today),
@@ -44,6 +44,7 @@ public:
           from_(sender.address),
           listAddress_(listAddress),
           sender_(sender),
+          reachesAnybody_(reachesAnybody),
           admin_(admin),
           answers_(answers),
           newMails_(newMails) {}
@@ -95,6 +96,7 @@ private:
     }
 
     Handled distribute() {
+        if (!reachesAnybody_) return {Taken::forNobody, "It reaches nobody."};
         today_.rollDay();
         if (today_.hasReached(settings_.maxTriggersPerDay, sender_.isStranger)) {
             constexpr std::string_view reason = "Reached daily trigger limit.";
@@ -266,6 +268,7 @@ private:
     const EmailAddress from_;
     const EmailAddress& listAddress_;
     const Sender& sender_;
+    const bool reachesAnybody_;
     const EmailAddress& admin_;
     AutomaticAnswers& answers_;
     std::vector<EmailPtr>* const newMails_;
@@ -274,9 +277,10 @@ private:
 };
 
 MailingList::Handled MailingList::handleMessage(const Email& mail, const EmailAddress& listAddress,
-                                                const Sender& sender, const EmailAddress& adminAddress,
-                                                AutomaticAnswers& answers, std::vector<EmailPtr>* newMails) {
-    return Handling(*this, mail, listAddress, sender, adminAddress, answers, newMails).run();
+                                                const Sender& sender, bool reachesAnybody,
+                                                const EmailAddress& adminAddress, AutomaticAnswers& answers,
+                                                std::vector<EmailPtr>* newMails) {
+    return Handling(*this, mail, listAddress, sender, reachesAnybody, adminAddress, answers, newMails).run();
 }
 std::string MailingList::readPassedLists(const Email& mail) {
     PassedLists passed;
