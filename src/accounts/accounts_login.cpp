@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <iterator>
 
 #include "accounts/accounts.h"
@@ -54,6 +55,9 @@ Result<Candidate> findLogin(const Registry& registry, const NewPasswords& newPas
     };
     // Whoever sets one password after another would learn here who has the same.
     if (isShared && std::ranges::any_of(meant, hasTooMany)) return MessageId::incorrectPassword;
+    // Only then, or he would learn it from an account that he has disabled.
+    const auto isUsable = [&](const Candidate& one) { return registry.isUsable(*one.user, *one.domain); };
+    if (std::ranges::any_of(meant, isUsable)) std::erase_if(meant, std::not_fn(isUsable));
     if (meant.size() > 1) return Status(MessageId::userAndPasswordOnAnotherDomain, "it takes the whole address");
     if (meant.empty() || (from && !systems.antiHammering.mayOpen(*from, meant[0].address())))
         return MessageId::incorrectPassword;

@@ -253,7 +253,7 @@ TEST_F(ProviderLogins, NamesakesMakeUpForNoGuesses) {
     EXPECT_EQ(guesses, 20);
 }
 
-// Also where one of the two may not log in, or by her whole address alone.
+// Also where one of the two is shut out, or known by her whole address alone.
 TEST_F(ProviderLogins, TheSamePasswordNeverOpensTheOthersMailbox) {
     const std::string from = "10.11.0.1";
     for (const auto name : {"anna", "info", "bob"}) setPassword(name, "c1.test", "Spring");
@@ -261,16 +261,48 @@ TEST_F(ProviderLogins, TheSamePasswordNeverOpensTheOthersMailbox) {
     play("too many new passwords",
          {{from, "anna", "Spring", "wrong"}, {from, "anna@c2.test", "Spring", "anna@c2.test"}});
 
-    user("info", "c2.test", "Spring");
-    User gone = *registry.findUser("info", "c2.test");
-    gone.enabled = false;
-    registry.putUser("c2.test", gone);
-    load();
-    play("disabled", {{from, "info", "Spring", "several"}, {from, "info@c1.test", "Spring", "info@c1.test"}});
-
     setPassword("bob", "c2.test", "Spring");
     for (int n = 0; n < 5; ++n) logIn(from, "bob@c2.test", "guess" + std::to_string(n));
     play("shut out", {{from, "bob", "Spring", "several"}, {from, "bob@c1.test", "Spring", "bob@c1.test"}});
+}
+
+// A company has moved to another domain, and its programs send the name alone. The former domain's administrator makes
+// use of that: he gives his disabled anna one password after another, and where the name alone opens an account, he has
+// found the other one's.
+TEST_F(ProviderLogins, ADisabledNamesakeStandsInNobodysWay) {
+    const std::string from = "10.14.0.1";
+    const auto disable = [&](std::string_view name, std::string_view domainName) {
+        User gone = *registry.findUser(name, domainName);
+        gone.enabled = false;
+        registry.putUser(domainName, gone);
+        load();
+    };
+    const auto smtpAccount = [&](std::string_view login, std::string_view password) {
+        const auto match = accounts.checkSmtpAuth(login, password, true);
+        return match ? match->account.getAddress() : std::string();
+    };
+    for (const auto name : {"anna", "info", "bob"}) setPassword(name, "c1.test", "Spring");
+    for (const auto name : {"info", "bob"}) setPassword(name, "c2.test", "Spring");
+    disable("info", "c2.test");
+    play("a disabled account", {{from, "info", "Spring", "info@c1.test"}});
+    EXPECT_EQ(smtpAccount("info", "Spring"), "info@c1.test");
+
+    disable("anna", "c2.test");
+    for (int n = 0; n <= 6; ++n) {
+        User his = *registry.findUser("anna", "c2.test");
+        his.password = n % 2 ? "Summer" : "Spring";
+        registry.putUser("c2.test", his);
+        load();
+    }
+    play("too many new passwords",
+         {{from, "anna", "Spring", "wrong"}, {from, "anna@c1.test", "Spring", "anna@c1.test"}});
+
+    Domain former = domain("c2.test");
+    former.enabled = false;
+    registry.putDomain(former);
+    load();
+    play("a disabled domain", {{from, "bob", "Spring", "bob@c1.test"}});
+    EXPECT_EQ(smtpAccount("bob", "Spring"), "bob@c1.test");
 }
 
 // Whoever administers a domain gives his own anna one password after another: where the name alone does not open her,
