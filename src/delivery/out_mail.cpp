@@ -58,7 +58,9 @@ OutMail::Queued OutMail::addToQueue(Email& mail) {
     const std::shared_lock folder(folderLock_);
     gate.unlock();
     const OutMailHolder sender = senderOf(mail);
-    std::vector<OutMailHolder> holders = holdersOf(mail.getRecipients(), sender);
+    std::vector<Recipient> all = mail.getRecipients();
+    for (Recipient& one : all) one.customer = customerOf(one.broughtBy);
+    std::vector<OutMailHolder> holders = holdersOf(all, sender);
     std::set<OutMailHolder> waiting;
     Places::iterator places;
     {
@@ -69,8 +71,7 @@ OutMail::Queued OutMail::addToQueue(Email& mail) {
         if (!holders.empty()) places = comingIn_.insert(comingIn_.end(), withCustomers(holders));
     }
     std::vector<Recipient> now, later;
-    for (const Recipient& one : mail.getRecipients())
-        (waiting.contains(holderOf(one, sender)) ? later : now).push_back(one);
+    for (const Recipient& one : all) (waiting.contains(holderOf(one, sender)) ? later : now).push_back(one);
     if (!waiting.empty()) {
         std::string names;
         for (const OutMailHolder& one : waiting) names.append(names.empty() ? "" : ", ").append(one.name);
@@ -120,13 +121,16 @@ bool OutMail::store(const Email& mail, const OutMailHolder& sender, Places::iter
     return bool(isSafe);
 }
 
+std::string OutMail::customerOf(const std::string& account) const {
+    return systems().accounts && SharedPlaces::isAccount(account) ? systems().accounts->customerOf(account) : "";
+}
 OutMailHolder OutMail::senderOf(const Email& mail) const {
     const EmailEnvelope& envelope = mail.getEnvelope();
     const std::string name = mail.getHolder();
     const bool isStrangers = !envelope.senderTrusted || envelope.isStrangersText || envelope.isServersText;
-    if (envelope.login.empty() && isStrangers) return {name, std::string(OutMailHolder::strangers)};
-    if (!SharedPlaces::isAccount(name)) return {name, name};
-    return {name, systems().accounts ? systems().accounts->customerOf(name) : std::string()};
+    const bool isFromStranger = envelope.login.empty() && isStrangers;
+    if (!SharedPlaces::isAccount(name)) return {name, isFromStranger ? std::string(OutMailHolder::strangers) : name};
+    return {name, isFromStranger ? OutMailHolder::sendingOn(customerOf(name)) : customerOf(name)};
 }
 bool OutMail::hasRoom(const OutMailHolder& holder) const {
     const auto countHeldBy = [&](const OutMailHolder& one) NEEDS_LOCK(lock_) {
@@ -138,7 +142,8 @@ bool OutMail::hasRoom(const OutMailHolder& holder) const {
     return (isCustomer || countHeldBy(holder) * 2 < left) &&
            (holder.customer.empty() || countHeldBy({"", holder.customer}) < left * 4);
 }
-bool OutMail::hasRoomFor(const Email& mail, const Recipient& recipient) const {
+bool OutMail::hasRoomFor(const Email& mail, Recipient recipient) const {
+    recipient.customer = customerOf(recipient.broughtBy);
     const OutMailHolder holder = holderOf(recipient, senderOf(mail));
     const Lock hold(lock_);
     return hasRoom(holder);

@@ -58,9 +58,9 @@ public:
     //  - A customer, with all accounts of his domains, may have four times as many as are left: four fifths.
     //
     // A client that brings its own mail without a login may speak for many people, and counts as a customer. So do all
-    // strangers together. What somebody redirects counts as his: his mailbox elsewhere holds up that, and nobody else's
-    // mail.
-    bool hasRoomFor(const Email& mail, const Recipient& recipient) const;
+    // strangers together. What they have an account or a list send on counts for it and for its customer, but apart
+    // from what these write themselves: a mailbox elsewhere that takes nothing holds up that, and nobody else's mail.
+    bool hasRoomFor(const Email& mail, Recipient recipient) const;
     // Called when a place comes free, and after each message that leaves room for another. Set it before anything runs.
     void setRoomBell(std::function<void()> bell) { roomBell_ = std::move(bell); }
 
@@ -106,6 +106,7 @@ private:
         PoolJob<OutMailTransfer> job;
         QueuedMailPtr mail;
         OutMailStarts::Number start = {};
+        std::string party = {};  // whose turn it is
         QueuedMail::Attempt attempt = {};
         Stage stage = Stage::hasPlace;
         std::optional<IPAddress> host = {};  // to which it has a connection, or makes one
@@ -116,6 +117,7 @@ private:
     unsigned countQueued() const NEEDS_LOCK(lock_) { return unsigned(comingIn_.size() + queue_.size()); }
     using Places = std::list<std::set<OutMailHolder>>;
     bool store(const Email& mail, const OutMailHolder& sender, Places::iterator places);
+    std::string customerOf(const std::string& account) const;
     OutMailHolder senderOf(const Email& mail) const;
     // A message takes one place, however many share it: so each of its holders is asked as if he were alone.
     bool hasRoom(const OutMailHolder& holder) const NEEDS_LOCK(lock_);

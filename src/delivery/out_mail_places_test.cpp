@@ -16,9 +16,14 @@ protected:
         changeOutMail([&](OutMailSettings& settings) { settings.maxQueueSize = most; });
     }
     // "ann@a.com" has logged in, "office" is a client that may relay without, and "stranger>ann@a.com" writes to her,
-    // who sends it on.
+    // who sends it on or answers: "answer of ann@a.com".
     static EmailPtr make(std::string_view who) {
         EmailPtr mail = makeMail({});
+        if (constexpr std::string_view answerOf = "answer of "; who.starts_with(answerOf)) {
+            mail->setHolder(who.substr(answerOf.size()));
+            mail->noteServersText();
+            who = {};
+        }
         const auto sendsOn = who.find('>');
         const std::string_view from = who.substr(0, sendsOn);
         if (containsText(from, "@")) mail->setLogin(EmailAddress(from));
@@ -62,6 +67,12 @@ TEST_F(OutMailPlaces, WhoeverHasNoneHasRoom) {
         {"invoices, few places", false, 100, {{"office", 50, 50}, {"ann@a.com", 9, 9}}},
         {"a bad customer", true, 100, {{"x#@d#.org", 99, 80}, {"office", 9, 9}, {"eve@b.org", 3, 3}}},
         {"strangers", true, 100, {{"stranger>x#@d#.org", 99, 80}, {"eve@b.org", 3, 3}, {"x@d1.org", 3, 3}}},
+        {"a bad customer's strangers",
+         true,
+         100,
+         {{"stranger>x#@d#.org", 99, 80}, {"stranger>eve@b.org", 3, 3}, {"answer of eve@b.org", 2, 2}}},
+        {"a bad customer's answers", true, 100, {{"answer of x#@d#.org", 99, 80}, {"stranger>eve@b.org", 3, 3}}},
+        {"strangers alone", false, 100, {{"stranger", 99, 34}, {"stranger>ann@a.com", 9, 9}, {"ann@a.com", 9, 9}}},
     };
     const Registry alone = registry;
     domain("b.org");

@@ -106,18 +106,15 @@ bool OutMail::mayConnect(Transfer& transfer, const IPAddress& host) {
         transfer.host = host;
         return true;
     }
-    const auto partyOf = [](const Transfer& one) -> const std::string& {
-        return one.mail->getEnvelope().sender.party();
-    };
     ByClient<unsigned> connections;
     std::map<std::string, unsigned> ofParty;
     for (const Transfer& one : transfers_)
-        if (one.host) ++connections[*one.host], ++ofParty[partyOf(one)];
-    const unsigned ownHost = connections[host], own = ofParty[partyOf(transfer)];
+        if (one.host) ++connections[*one.host], ++ofParty[one.party];
+    const unsigned ownHost = connections[host], own = ofParty[transfer.party];
     const auto claim = [&](const Transfer& one) {
         const bool mayEnd = one.host && one.stage == Stage::isAside && !one.job->awaitsVerdict() &&
                             (connections[*one.host] >= SharedPlaces::byFar * ownHost ||
-                             ofParty[partyOf(one)] >= SharedPlaces::byFar * own);
+                             ofParty[one.party] >= SharedPlaces::byFar * own);
         return std::tuple(mayEnd, mayEnd ? connections[*one.host] : 0, one.job->getWaitingTime());
     };
     Transfer& leaving = *std::ranges::max_element(transfers_, {}, claim);
@@ -215,6 +212,7 @@ void OutMail::startTransfer(const OutMailQueue::Choice& choice, const QueuedMail
     Transfer& transfer = made.front();
     transfer.mail = mail;
     transfer.start = choice.start;
+    transfer.party = choice.party;
     transfer.attempt = mail->beginAttempt(choice.domains);
     const auto ended = [this, &transfer] {
         const Lock hold(lock_);

@@ -17,6 +17,7 @@ void writeValue(SettingsFileIni& file, std::string_view key, const NameList& val
 void loadRecipient(const SettingsFileIni& section, Recipient& recipient) {
     readValue(section, "sentonby", recipient.sentOnBy);
     recipient.broughtBy = section.getValue("broughtby").value_or("");
+    recipient.customer = section.getValue("customer").value_or("");
     recipient.concernsSender = section.getBool("isnamed").value_or(true);
     recipient.isMember = section.getBool("ismember").value_or(false);
     recipient.isWarned = section.getBool("iswarned").value_or(false);
@@ -27,6 +28,7 @@ void loadRecipient(const SettingsFileIni& section, Recipient& recipient) {
 void saveRecipient(SettingsFileIni& section, const Recipient& recipient) {
     writeValue(section, "sentonby", recipient.sentOnBy, {});
     if (!recipient.broughtBy.empty()) section.setValue("broughtby", recipient.broughtBy);
+    if (!recipient.customer.empty()) section.setValue("customer", recipient.customer);
     if (!recipient.concernsSender) section.setBool("isnamed", false);
     if (recipient.isMember) section.setBool("ismember", true);
     if (recipient.isWarned) section.setBool("iswarned", true);

@@ -108,11 +108,19 @@ class BetweenServers(unittest.TestCase):
                 wait_until(lambda: provider.mails == 300, "all mail at the provider")
 
     def test_a_customer_with_hundreds_of_silent_hosts_holds_up_no_other(self):
-        def send(here, login, recipients):
+        # He writes there himself, or has an account that sends on what strangers write.
+        for is_sent_on in False, True:
+            with self.subTest(is_sent_on=is_sent_on):
+                self.play_customer_with_silent_hosts(is_sent_on)
+
+    def play_customer_with_silent_hosts(self, is_sent_on):
+        def send(here, account, recipients):
             with smtplib.SMTP("127.0.0.1", here.ports["smtp"], timeout=LIMIT) as client:
-                client.login(login, "secret")
+                if not is_sent_on:
+                    client.login(account, "secret")
                 for recipient in recipients:
-                    client.sendmail(login, [recipient], "Subject: News\r\n\r\n")
+                    sender, to = ("eve@far.example", account) if is_sent_on else (account, recipient)
+                    client.sendmail(sender, [to], "Subject: News\r\n\r\n")
 
         provider = Provider(["provider.example"])
         with socket.create_server(("", 0), backlog=300) as silence:
@@ -126,8 +134,12 @@ class BetweenServers(unittest.TestCase):
             settings_files.write(here.config / "accounts/users.ini", {"-": [
                 {"enabled": True, "domain": domain, "user": "ann", "pass": "secret", "dir": f"{folder}ann\\"}
                 for domain, folder in domains.items()]})
+            to_silence = [f"x@{route['domain']}" for route in silent]
+            for domain, recipients in ("example.com", to_silence), ("example.org", ["x@provider.example"]):
+                settings_files.write(here.config / f"accounts/{domain}/ann/delivery.ini", {"redirection": {
+                    "enabled": is_sent_on, "redirections": {str(place): one for place, one in enumerate(recipients)}}})
             with here:
-                send(here, "ann@example.com", [f"x@{route['domain']}" for route in silent])
+                send(here, "ann@example.com", to_silence[:1] if is_sent_on else to_silence)
                 wait_until(lambda: here.log("outmail").count("Connection accepted.") >= 220, "as many connections as there can be")
                 send(here, ANN, ["x@provider.example"] * 5)
                 wait_until(lambda: provider.calls >= 5, "all calls to the provider")

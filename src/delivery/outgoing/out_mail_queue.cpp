@@ -236,7 +236,7 @@ std::optional<OutMailQueue::Choice> OutMailQueue::look(Number number, Waiting& w
                               : waiting.entry.isOfServer        ? Rank::ofServer
                               : way.lastTry                     ? Rank::repeated
                                                                 : Rank::first;
-            const OutMailHolder holder = waiting.entry.holders.empty() ? OutMailHolder() : waiting.entry.holders[0];
+            const OutMailHolder holder = waiting.entry.firstHolder();
             starts_.add({number, i}, {rank, way.destination, holder.party(), holder.name});
             way.state = Way::State::isDue;
             ++waiting.due;
@@ -274,6 +274,7 @@ std::optional<OutMailQueue::Choice> OutMailQueue::start(OutMailStarts::Number st
     Choice choice = choose(Action::start, start.first, waiting);
     choice.start = start;
     choice.domains = way.domains;
+    choice.party = waiting.entry.firstHolder().party();
     choice.settings = settings_;
     return choice;
 }

@@ -22,11 +22,12 @@ struct OutMailQueueEntry {
     std::string fileName;
     platform::FileTime queueEntryTime = 0, lastSendAttemptTime = 0;  // UTC; 0 is never
     bool warningSent = false;
-    bool hasRefused = false;             // somebody, and the sender has to hear of it
-    bool isDone = false;                 // nobody waits
-    bool isUnread = false;               // its status could not be read yet
-    std::vector<std::string> domains;    // of those who wait
-    std::vector<OutMailHolder> holders;  // the first one takes turns with others
+    bool hasRefused = false;           // somebody, and the sender has to hear of it
+    bool isDone = false;               // nobody waits
+    bool isUnread = false;             // its status could not be read yet
+    std::vector<std::string> domains;  // of those who wait
+    std::vector<OutMailHolder> holders;
+    OutMailHolder firstHolder() const { return holders.empty() ? OutMailHolder() : holders.front(); }  // takes turns
     bool isOfServer = false;
     platform::FileTime notBefore = 0;  // its files resisted, and nothing is tried until then
     QueuedMailPtr mail;                // while it is worked at, and when the files do not say all
@@ -63,6 +64,7 @@ public:
         // Of a delivery. Whoever began it says how it ended.
         OutMailStarts::Number start = {};
         std::vector<std::string> domains = {};
+        std::string party = {};  // that takes this turn
         std::shared_ptr<const OutMailSettings> settings = {};
     };
 

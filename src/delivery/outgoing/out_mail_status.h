@@ -20,14 +20,15 @@ struct OutMailHolder {
     std::string name;      // see `Email::getHolder`
     std::string customer;  // among whose places it is, too; empty where there is but one customer
 
-    static constexpr std::string_view strangers = "*";                               // all of them are one customer
+    static constexpr std::string_view strangers = "*";  // all of them are one customer
+    // So is what they have somebody's accounts and lists send on: it takes no place of what he writes himself.
+    static std::string sendingOn(const std::string& customer) { return ">" + customer; }
     const std::string& party() const { return customer.empty() ? name : customer; }  // that takes turns with others
     auto operator<=>(const OutMailHolder&) const = default;
 };
-// A stranger who writes to an account takes none of its own places, where it sends his mail on.
 inline OutMailHolder holderOf(const Recipient& recipient, const OutMailHolder& sender) {
     if (recipient.broughtBy.empty()) return sender;
-    return {toLowerCase(recipient.broughtBy), std::string(OutMailHolder::strangers)};
+    return {toLowerCase(recipient.broughtBy), OutMailHolder::sendingOn(recipient.customer)};
 }
 // Each once, the sender first.
 template <class Recipients>

@@ -144,6 +144,22 @@ TEST(QueuedMail, AHostHasNotNamedWhomAnAccountRedirectsTo) {
     EXPECT_FALSE(OutMailEnvelope(*email, {}).isFromHost);
 }
 
+TEST(QueuedMail, AnotherStartKnowsWhosePlacesItTakes) {
+    const TestEmails emails;
+    const EmailPtr email = TestEmails::make("Subject: s\n\nText");
+    Recipient next("x@far.org");
+    next.broughtBy = "ann@a.com";
+    next.customer = "a.com";
+    email->setRecipients({next, Recipient("y@far.org")});
+    QueuedMail mail(emails.folder().path()), again(emails.folder().path());
+    ASSERT_TRUE(mail.create(*email, "", 0, {"bob@b.org", "b.org"}) && mail.save());
+    ASSERT_EQ(again.load(mail.getFileName()), QueuedMail::Loaded::yes);
+    const std::vector<OutMailHolder> holders{{"bob@b.org", "b.org"}, {"ann@a.com", OutMailHolder::sendingOn("a.com")}};
+    EXPECT_EQ(again.getStatus().collectHolders(), holders);
+    const auto attempt = again.beginAttempt({"far.org"});
+    EXPECT_EQ(again.endAttempt(attempt, false).holders, holders);
+}
+
 TEST(QueuedMail, OneStartAfterTheOtherKnowsWhoHasIt) {
     const TestEmails emails;
     const EmailPtr email = TestEmails::make("Subject: s\n\nText");
