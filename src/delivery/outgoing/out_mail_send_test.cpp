@@ -41,7 +41,7 @@ protected:
     void queue(const Addresses& recipients, std::string_view body = "Subject: hello\r\n\r\nHow are you?\r\n",
                unsigned attempts = 0) {
         SettingsFileIni file(true);
-        file.setValue("from", "me@sender.example");
+        file.setValue("from", sender);
         file.setUInt("sendattemptcount", attempts);
         file.setValue("originalfromip", broughtBy);
         file.setBool("isfromhost", !broughtBy.empty());
@@ -130,7 +130,7 @@ protected:
     OutMailSettings settings;
     OutMailQueue ways;
     std::string heloName = "mail.sender.example";
-    std::string_view broughtBy;
+    std::string_view sender = "me@sender.example", broughtBy;
     std::chrono::milliseconds timeout = OutMailSend::defaultTimeout;
     QueuedMailPtr mail;
     OutMailStatus status;
@@ -212,6 +212,19 @@ TEST_F(OutMailSendTest, SplitsManyRecipientsAndSavesWhatIsDone) {
     // A power cut now would not repeat anything.
     load();
     EXPECT_EQ(status.sentTo.size(), 4u);
+}
+
+// Many servers refuse a mail without a sender, such as a list's, that names several. What is said of one of them holds
+// for nobody else then.
+TEST_F(OutMailSendTest, MailWithoutASenderGoesToOneAfterTheOther) {
+    sender = "";
+    server.answer("RCPT TO:<b@", {"550 nobody"});
+    server.answer(".", {"250 OK", "554 not for me", "250 OK"});
+    deliver({"a@one.example", "b@one.example", "c@one.example", "d@one.example", "e@one.example"});
+    EXPECT_EQ(talkOf(server),
+              "(connection)|EHLO|MAIL|RCPT|DATA|RSET|MAIL|RCPT|RCPT|DATA|RSET|MAIL|RCPT|DATA|RSET|MAIL|RCPT|DATA|QUIT");
+    EXPECT_THAT(waiting(), ElementsAre("b@one.example: Rejected with: 550 nobody",
+                                       "c@one.example: Rejected with: 554 not for me"));
 }
 
 // Providers end the conversation at one recipient too many, with a word or without.

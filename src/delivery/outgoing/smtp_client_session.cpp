@@ -172,7 +172,10 @@ bool OutMailSend::Session::offerCredentials() {
 void OutMailSend::Session::transferMail() {
     std::vector<EmailAddress>& recipients = errand_.recipients;
     const std::size_t total = recipients.size();
-    const std::size_t most = std::min(std::max(send_.settings().maxRcptPerTransaction, 1u), errand_.mostTogether);
+    // Many servers refuse a mail without a sender that names several, since a notice has but one recipient.
+    const bool isForOne = send_.mail().getEnvelope().from.empty();
+    const std::size_t most =
+        isForOne ? 1 : std::min(std::max(send_.settings().maxRcptPerTransaction, 1u), errand_.mostTogether);
     for (std::size_t next = 0;;) {
         if (!sayToAddress("MAIL FROM:", send_.mail().getEnvelope().from)) return;
         if (!isAccepted()) return void(reject());
@@ -203,14 +206,20 @@ void OutMailSend::Session::transferMail() {
             return void(fail(bodyFailed));
         }
         if (!awaitReply(true)) return offerFewerNextTime();
-        if (!isAccepted()) return refuseTransaction(next);
-        log("Transaction completed, sent to " + uintToString(accepted_.size()) + " of " + uintToString(total) +
-                " recipients successfully.",
-            true);
-        complete(next);
+        if (isForOne && code_ / 100 == 5) {  // it is his own word, and the others hear theirs
+            log("Transaction rejected with: " + reply_);
+            send_.note(errand_, accepted_, 0, refusalOfOne());
+        } else if (!isAccepted()) {
+            return refuseTransaction(next);
+        } else {
+            log("Transaction completed, sent to " + uintToString(accepted_.size()) + " of " + uintToString(total) +
+                    " recipients successfully.",
+                true);
+            complete(next);
+        }
         if (next == recipients.size()) return sayGoodbye();
         batchStart_ = next;
-        errand_.isContinued = true;  // unless it goes on here: many servers limit what one connection may bring
+        errand_.isContinued = isAccepted();  // unless it goes on here: many servers limit what one connection may bring
         upToData_.emplace(send_, send_.getTimeout());
         if (!say("RSET")) return;
         if (!isAccepted()) return void(reject());
