@@ -77,7 +77,7 @@ Status AntiHammering::tryLogin(const LoginPlace& place, const SaslLogin& login,
     if (opened) {
         const std::string account = cleanName(*opened);
         const Culprit he = at(place, account);
-        if (!isKnown(he)) forgive(place, account);
+        forgive(place, account);
         known_.add(he.address, he.name);
     } else if (opened.error() == MessageId::incorrectPassword || opened.error() == MessageId::userDoesNotExist) {
         countWrong(place, login);
@@ -85,19 +85,21 @@ Status AntiHammering::tryLogin(const LoginPlace& place, const SaslLogin& login,
     return opened.status();
 }
 
-bool AntiHammering::wasRefusedBefore(const LoginPlace& place, const SaslLogin& login) {
+unsigned& AntiHammering::refusedToday(const Culprit& who, const std::string& what) {
     if (now() - refusedSince_ > aDay || refused_.size() >= mostRefusedLogins) {
         refused_.clear();
         refusedSince_ = now();
     }
+    const std::string text = who.name + "\n" + who.address.clientNetwork().toString() + "\n" + what;
+    std::uint64_t number;
+    std::memcpy(&number, hmac(DigestType::sha256, refusedKey_, text).data(), sizeof(number));
+    return refused_[number];
+}
+bool AntiHammering::wasRefusedBefore(const LoginPlace& place, const SaslLogin& login) {
     // Twice as long as a failure is remembered: else those of a program that comes every minute would add up.
     const bool isHidden = login.password.empty();
     const std::string which = isHidden ? std::to_string(now() / 2000 / std::max(limits_->storeSeconds, 1u)) : "";
-    const std::string who = at(place, cleanName(login.user)).name + "\n" + place.remote.clientNetwork().toString();
-    const std::string bytes = hmac(DigestType::sha256, refusedKey_, who + "\n" + which + "\n" + login.password);
-    std::uint64_t number;
-    std::memcpy(&number, bytes.data(), sizeof(number));
-    const unsigned before = refused_[number]++;
+    const unsigned before = refusedToday(at(place, cleanName(login.user)), which + "\n" + login.password)++;
     return before > 0 && (!isHidden || before < mostHiddenRepeats);
 }
 
@@ -147,9 +149,11 @@ void AntiHammering::countStranger(const Culprit& strangers, std::string who) {
 
 void AntiHammering::forgive(const LoginPlace& place, const std::string& account) {
     const std::string domain = domainIn(account);
-    const Culprit strangers = at(place, {});
+    const Culprit he = at(place, account), strangers = at(place, {});
     std::scoped_lock hold(lock_);
-    entries_.erase(at(place, account));
+    const unsigned count = find(he).count;
+    if (count > 0 && (refusedToday(he, {}) += count) <= mostTakenBack) changed_ |= entries_.erase(he) > 0;
+    if (isKnown(he)) return;
     const auto sameName = entries_.find(at(place, nameIn(account)));
     if (sameName != entries_.end() && sameName->second.count > 0)
         sameName->second = {.time = sameName->second.time, .count = sameName->second.count - 1};

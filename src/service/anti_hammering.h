@@ -36,6 +36,8 @@ struct LoginPlace {
 //
 // What honest people do counts less:
 //
+//  - Colleagues who share a mailbox mistype its new password one after another. So a right login takes back what that
+//    account had wrong there. It does so for 100 a day: somebody may guess beside a program that logs in every minute.
 //  - A mail program that nobody has told the new password repeats the old one for days. So the same login counts once a
 //    day. Where a challenge hides the password, the first 100 of every ten minutes count as one.
 //  - An office on its first day is full of strangers. So when one of them gets in, what his domain's people had wrong
@@ -47,6 +49,7 @@ class AntiHammering : public AntiHammer {
 public:
     static constexpr std::size_t mostRefusedLogins = 262144;
     static constexpr unsigned mostHiddenRepeats = 100;  // within ten minutes
+    static constexpr unsigned mostTakenBack = 100;      // within a day
     static constexpr unsigned mostStrangers = 4;        // all together may be wrong as often as so many people
 
     explicit AntiHammering(DNSResolver& dns) : AntiHammer(dns, {}) {}
@@ -78,6 +81,7 @@ private:
     void countStranger(const Culprit& strangers, std::string who) NEEDS_LOCK(lock_);
     void forgive(const LoginPlace& place, const std::string& account);
     bool wasRefusedBefore(const LoginPlace& place, const SaslLogin& login) NEEDS_LOCK(lock_);
+    unsigned& refusedToday(const Culprit& who, const std::string& what) NEEDS_LOCK(lock_);
 
     const LoginPasswords* accounts_ = nullptr;
     KnownLogins known_;
@@ -94,7 +98,8 @@ private:
     std::unordered_map<Culprit, Strangers, Culprit::Hash> strangers_ GUARDED_BY(lock_);
     std::int64_t strangersSince_ GUARDED_BY(lock_) = now();
 
-    // How often each login was refused from one day to the next, as numbers that tell nothing of them.
+    // How often each login was refused from one day to the next, as numbers that tell nothing of them; and how many of
+    // an account's were taken back.
     const std::string refusedKey_ = newKey();
     std::unordered_map<std::uint64_t, unsigned> refused_ GUARDED_BY(lock_);
     std::int64_t refusedSince_ GUARDED_BY(lock_) = now();

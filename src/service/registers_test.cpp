@@ -199,6 +199,19 @@ TEST_F(AntiHammeringTest, WhoIsKnownShutsOutHimselfAlone) {
     EXPECT_EQ(tryOne(one, {"ann", "secret"}), "in");
 }
 
+// They share a mailbox, and five devices go on with its old password.
+TEST_F(AntiHammeringTest, ColleaguesMistypeTheirNewPassword) {
+    const auto expectWrong = [&](const std::string& password) {
+        EXPECT_EQ(tryOne(one, {"info@example.org", password}), "wrong");
+    };
+    enter(one, "info@example.org");
+    for (int person = 0; person < 10; ++person) {
+        for (int device = 0; device < 5; ++device) expectWrong("old");
+        for (const std::string typo : {"secert", "Secret"}) expectWrong(typo + std::to_string(person));
+        enter(one, "info@example.org");
+    }
+}
+
 // All are strangers. Each has a program that goes on with the old password, every fourth mistypes, and one has
 // forgotten his and tries whatever comes to his mind.
 TEST_F(AntiHammeringTest, ALargeOfficeGetsIntoANewServer) {
@@ -296,11 +309,21 @@ TEST_F(AntiHammeringTest, NobodyGetsMoreTriesBesideAMailProgramOrWithAnAccountOf
                         if (hasAnAccount) tryOne(one, {"eve@example.org", "secret"});
                     }
                 }
-                // His own first login there makes up for one.
-                EXPECT_LE(tries, how.mostADay + hasAnAccount) << how.atOnce << besideAProgram;
+                // His own first login there makes up for one, and what the program takes back has its limit.
+                const int more = hasAnAccount + besideAProgram * int(AntiHammering::mostTakenBack);
+                EXPECT_LE(tries, how.mostADay + more) << how.atOnce << besideAProgram;
                 EXPECT_GE(tries, how.mostADay / 2);
                 clock.advance(std::chrono::hours(24 * 40));  // nobody is known any more
             }
+
+    // He has the name of somebody who is known there, and makes up for what he had wrong himself.
+    enter(two, "person1@example.org");
+    unsigned guesses = 0;
+    for (; guesses < 1000 && guard.mayOpen({two, local}, "person1@example.org"); ++guesses) {
+        (void)tryOne(two, {"person1@other.org", "secret"});
+        (void)tryOne(two, {"person1", std::to_string(guesses)});
+    }
+    EXPECT_LE(guesses, AntiHammering::mostTakenBack + 10);
 }
 
 TEST_F(AntiHammeringTest, RemembersForAMonthAndOverARestart) {
