@@ -51,6 +51,7 @@ UserCSVImportSettings guessUserCsvMapping(const SettingsFileCSV& csv) {
 
 Result<UserCSVImportSettings> mapUserCSVColumns(std::string_view path, SettingsFileCSV& csv) {
     if (!csv.openRead(path)) return MessageId::csvFileNotOpened;
+    if (csv.isUtf16()) return Status(MessageId::csvFileNotOpened, "it is saved as UTF-16; save it as UTF-8");
     using Map = UserCSVImportSettings;
     const Map standard;  // the titles of an export come first
     Map map = guessUserCsvMapping(csv);

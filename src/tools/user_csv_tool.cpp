@@ -8,6 +8,7 @@
 #include "accounts/whole_edit.h"
 #include "core/files/csv_file.h"
 #include "core/files/paths.h"
+#include "core/settings/password.h"
 #include "platform/native_paths.h"
 #include "server/mail_system.h"
 namespace ovx {
@@ -140,8 +141,16 @@ private:
         return std::string(containsText(cell.getAddress(), "@") ? (cell.*part)() : cell.getAddress());
     }
 
+    // Spreadsheets leave them between and below the others.
+    bool isRowEmpty() const {
+        std::size_t column = 0;
+        while (column < csv_.getColumnCount() && csv_.getField(column).empty()) ++column;
+        return column == csv_.getColumnCount();
+    }
+
     void takeRecord(const std::string& number) {
         tool_.setStatusText("Reading record " + number + "...");
+        if (isRowEmpty()) return;
         const std::string domain = map_.useDomain ? half(domain_, &EmailAddress::getDomain) : map_.domainSet;
         const std::string user = half(user_, &EmailAddress::getLocalPart),
                           which = " (" + joinAddress(user, domain) + ")";
@@ -183,7 +192,10 @@ private:
         tool_.change([&] { ++(tool_.counts_.*which); });
     }
     void fail(std::string text, const Status& failure) {
-        tool_.addLine(ToolLogLine::of(std::move(text), failure));
+        ToolLogLine line = ToolLogLine::of(std::move(text), failure);
+        if (line.code == MessageId::invalidPassword)
+            line.cause = "at most 50 letters without accents, digits, blanks and" + std::string(passwordMarks);
+        tool_.addLine(std::move(line));
         count(&Counts::failed);
     }
 

@@ -310,6 +310,7 @@ export const errors: ErrorTable = {
     errorImport: "No contacts could be read from this file.",
     errorExport: seeLog("The contacts could not be exported."),
     errorImportUsersCSVFailed: seeLog("No users could be imported from this file."),
+    errorImportUsersCSVUtf16: "This file is saved as UTF-16, also called Unicode text. Save it as “CSV UTF-8”, then import that.",
     errorExportUsersCSVFailed: seeLog("The users could not be exported."),
     errorCreateCertificateFailed: seeLog("The certificate could not be created."),
     errorImportCertificateFailed: "These files could not be imported. The key must be unencrypted and belong to the certificate.",

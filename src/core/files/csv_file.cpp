@@ -133,6 +133,7 @@ bool SettingsFileCSV::openRead(std::string_view path) {
     if (in_.getSize() == 0) return true;
     std::string start(65536, '\0');
     start.resize(in_.read(start.data(), start.size()));
+    isUtf16_ = start.starts_with("\xFF\xFE") || start.starts_with("\xFE\xFF");
     separator_ = findSeparator(start);
     if (!in_.seek(0)) return false;
     if (readRow(header_, mostColumns + 1) && header_.size() <= mostColumns) return true;
@@ -144,6 +145,7 @@ void SettingsFileCSV::close() {
     header_.clear();
     row_.clear();
     rowCount_ = 0;
+    isUtf16_ = false;
 }
 
 bool SettingsFileCSV::hasBadHeader() const {

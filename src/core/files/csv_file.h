@@ -18,6 +18,7 @@ public:
     [[nodiscard]] bool openRead(std::string_view path);  // false also for more than 1,000 columns
     void close();
     bool isOpen() const { return in_.isOpen(); }
+    bool isUtf16() const { return isUtf16_; }  // then its rows are unreadable
     bool hasBadHeader() const;  // one column, or one without a name or with an address for it: that is data
     std::size_t getColumnCount() const { return header_.size(); }
     std::string getColumnName(std::size_t index) const;
@@ -45,7 +46,7 @@ private:
     std::uint32_t rowCount_ = 0;
     char separator_ = ',';
     std::size_t headerColumns_ = 0, pendingBytes_ = 0;
-    bool headerPhase_ = true;
+    bool headerPhase_ = true, isUtf16_ = false;
 };
 
 std::string cleanCsvField(std::string_view field);  // one line: NUL and line ends become blanks

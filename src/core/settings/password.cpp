@@ -37,7 +37,7 @@ std::string storedPassword(std::string_view plain, bool scramble) {
 
 bool isPasswordText(std::string_view text) {
     // The last three bytes are what stands for a character that could not be converted.
-    return isMadeOf(text, " !$%^&()+={}~#[]',`@_-.?*\xEF\xBF\xBD");
+    return isMadeOf(text, std::string(passwordMarks) + "\xEF\xBF\xBD");
 }
 
 }  // namespace ovx

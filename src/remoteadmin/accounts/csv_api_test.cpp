@@ -67,7 +67,8 @@ TEST_F(AdminAccountsTest, ContactsOfAnotherLayoutAreMappedByHand) {
 const AdminClient::Form mapping{{"phase", "commit"},   {"userField", "E-Mail Address"},   {"passField", "pass"},
                                 {"useDomain", "TRUE"}, {"domainField", "E-Mail Address"}, {"groupSet", "staff"},
                                 {"enabledSet", "true"}};
-const std::string newUsers = "e-mail address,Pass,Enable,Enabled\nann@a.com,x\nbob@c.com,y\nno/good@a.com,z\n";
+const std::string newUsers =
+    "e-mail address,Pass,Enable,Enabled\nann@a.com,x\n,,,\nbob@c.com,y\nno/good@a.com,z\ncal@a.com,a/b\n,,,\n";
 
 TEST_F(AdminAccountsTest, ImportsUsers) {
     const AdminReply proposal = admin.upload("importuserscsv", {{"file", "u.csv", newUsers}});
@@ -80,8 +81,10 @@ TEST_F(AdminAccountsTest, ImportsUsers) {
     EXPECT_EQ(writeCompactJson(bare["columns"].at(2)), R"j({"description":"#2 ()","key":"1"})j");
 
     EXPECT_EQ(admin.upload("importuserscsv", {{"file", "u.csv", newUsers}}, mapping).text(),
-              R"j({"data":{"errors":["Create User (no/good@a.com): Invalid user name."],"failed":1,)j"
-              R"("filename":"u.csv","imported":1,"isIndexes":false,"skipped":1,"stage":4,"total":3}})");
+              R"j({"data":{"errors":["Create User (no/good@a.com): Invalid user name.",)j"
+              R"j("Create User (cal@a.com): Invalid password. (at most 50 letters without accents, digits, )j"
+              R"j(blanks and !$%^&()+={}~#[]',`@_-.?*)"],"failed":2,)j"
+              R"("filename":"u.csv","imported":1,"isIndexes":false,"skipped":1,"stage":4,"total":4}})");
     EXPECT_EQ(users("c.com"), "bob/staff ");
     EXPECT_THAT(read(root + "users.ini"), HasSubstr("user=bob"));
 
@@ -91,6 +94,8 @@ TEST_F(AdminAccountsTest, ImportsUsers) {
           admin.upload("importuserscsv", {{"file", "u.csv", newUsers}}, {{"phase", "commit"}}),
           admin.post("importuserscsv?path=none.csv")})
         EXPECT_EQ(refused.error(), "errorImportUsersCSVFailed");
+    const std::string utf16("\xFF\xFEu\0,\0p\0\n\0", 10);
+    EXPECT_EQ(admin.upload("importuserscsv", {{"file", "u.csv", utf16}}).error(), "errorImportUsersCSVUtf16");
     EXPECT_TRUE(isTempEmpty());
 }
 

@@ -120,6 +120,7 @@ BaseVM postImportUsersCSV(RAApi& api) {
     const bool isUploaded = api.form().body().getKind() == HTTPBodyKind::multipart;
     if (isUploaded ? !csv.openUpload().empty() : !csv.openOnServer(api.query("path")))
         return makeErrorResponse(userImportFailed);
+    if (csv.file()->isUtf16()) return makeErrorResponse("errorImportUsersCSVUtf16");
     return isCommitPhase(api) ? importUsers(api, csv) : proposeMapping(api, csv);
 }
 
