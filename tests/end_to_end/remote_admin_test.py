@@ -99,7 +99,8 @@ class RemoteAdmin(unittest.TestCase):
 
         name = next(file["name"] for file in admin.get("serverlogs")["files"] if file["name"].startswith("remoteadmin"))
         log = admin.get("serverlogs/content", filename=name)["content"]
-        for action in "Login", "Test Outgoing Route", "Backup Export", "Backup Upload", "Backup Restore":
+        for action in ("Login", "Start Test Outgoing Route", "Start Backup Export", "Backup Upload",
+                       "Start Backup Restore"):
             self.assertIn(f"127.0.0.1 -> Success: Action=[{action}]", log)
         self.assertNotIn("s3cret", log)
 

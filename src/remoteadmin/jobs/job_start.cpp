@@ -23,7 +23,7 @@ BaseVM startJob(RAApi& api, const JobKind& kind, const StartDetails& details, co
     if (!job) return refuseJob(api, kind, details.ofFailure, job.status());
 
     slot.replaceJob(std::move(*job));
-    if (!kind.logAction.empty()) api.log().logResult(kind.logAction, details.ofSuccess, true);
+    if (!kind.logAction.empty()) api.log().logResult("Start " + std::string(kind.logAction), details.ofSuccess, true);
     return makeResponseWith(JobStatusRecord{std::string(kind.name), std::string(kind.firstAction), true}.toJson());
 }
 

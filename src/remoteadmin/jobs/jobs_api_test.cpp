@@ -213,7 +213,7 @@ TEST_F(JobsApi, CleansUpOrphansAndNothingElse) {
     EXPECT_EQ(writeCompactJson(left["failures"]),
               R"([{"message":"Could not delete file","solution":"","system":"config\\mailserver.ini"}])");
     EXPECT_TRUE(platform::folderIsAbsent("config\\accounts\\example.org\\gone"));
-    EXPECT_THAT(log(), HasSubstr("Action=[Cleanup Delete], Details=[2 items]"));
+    EXPECT_THAT(log(), HasSubstr("Action=[Start Cleanup Delete], Details=[2 items]"));
 }
 
 TEST_F(JobsApi, TriesADatabaseAndMovesTheUsersThere) {
