@@ -24,8 +24,9 @@ GUARDED = {"useantihammering": True, "sslcertificate": CERTIFICATE}  # for every
 # Whoever signs up may be anybody, and call himself anything. He could redirect mail that strangers write in another's
 # name, too, and fill the disk.
 VISITORS = {"group": "Visitors", "usemaxaccountsizekb": True, "maxaccountsizekb": 100 * 1024,
-            "usemaxmailsendsperday": True, "maxmailsendsperday": 50, "usemaxrecipientsperday": True,
-            "maxrecipientsperday": 200, "allowownname": False, "allowsmtpauth": False, "allowredirectionwebmailedit": False}
+            "usemaxmailsendsperday": True, "maxmailsendsperday": 50, "usemaxrecipientsperday": True, "maxrecipientsperday": 200,
+            "usemaxmailsendsperdaykb": True, "maxmailsendsperdaykb": 100 * 1024,  # it may lie in the queue for days
+            "allowownname": False, "allowsmtpauth": False, "allowredirectionwebmailedit": False}
 MAIL_SERVICE = GUARDED | {"enabled": True, "usesslexplicit": True, "maxconnections": 1000}  # some 35 KB each
 
 
