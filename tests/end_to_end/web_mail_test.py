@@ -353,7 +353,7 @@ class WebMailTest(unittest.TestCase):
         parts = {part.get_filename(): part for part in mail.walk() if part.get_filename()}
         self.assertEqual({name: part.get_payload(decode=True) for name, part in parts.items()},
                          {"inline_1.png": PICTURE + b"logo@x", "a b.txt": b"one", "0_A B.TXT": b"two", "写真 ö.png": b"3"})
-        self.assertEqual(addresses(mail.get_body().get_content()), ["cid:" + parts["inline_1.png"]["Content-ID"][1:-1], other])
+        self.assertEqual(addresses(mail.get_body(["html"]).get_content()), ["cid:" + parts["inline_1.png"]["Content-ID"][1:-1], other])
         self.assertTrue(later.emails()[0]["replied"])
         self.assertEqual((len(later.emails("Drafts")), len(later.emails("Replies"))), (0, 1))
 
@@ -431,7 +431,7 @@ class WebMailTest(unittest.TestCase):
         for _, mail in self.stored("vic", "Inbox"):
             [picture] = [part for part in mail.walk() if part.get_content_maintype() == "image"]
             self.assertEqual(picture.get_payload(decode=True), PICTURE + b"logo@x")
-            self.assertEqual(addresses(mail.get_body().get_content()), ["cid:" + picture["Content-ID"][1:-1]])
+            self.assertEqual(addresses(mail.get_body(["html"]).get_content()), ["cid:" + picture["Content-ID"][1:-1]])
 
     def test_a_reply_quotes_what_the_message_says(self):
         def stored(content_type, body, subject=b"Odd"):

@@ -188,18 +188,36 @@ private:
         } else {
             writeBodies(boundary_);
         }
+        writeAttachments(false, boundary_);
+        if (c_.isReceipt_) writeReport();
+        line("--" + boundary_ + "--");
+    }
+    void writeAttachments(bool pictures, const std::string& boundary) {
         for (const AttachedFile& attachment : c_.attachments_) {
-            line("--" + boundary_);
+            if (isPicture(attachment) != pictures) continue;
+            line("--" + boundary);
             attachment.kind == Attachment::file ? writeFile(attachment) : writeMessage(attachment);
             line();
         }
-        if (c_.isReceipt_) writeReport();
-        line("--" + boundary_ + "--");
     }
     void writeBodies(const std::string& boundary) {
         if (c_.hasText_) writeBody("text/plain", c_.text_);
         if (c_.hasText_ && c_.hasHtml_) line("--" + boundary);
-        if (c_.hasHtml_) writeBody("text/html", c_.html_);
+        if (c_.hasHtml_) writeHtml();
+    }
+    // Many programs look for the pictures of a text only beside it.
+    void writeHtml() {
+        if (!has(true)) return writeBody("text/html", c_.html_);
+        const std::string inner = makeBoundary();
+        line("Content-Type: multipart/related;");
+        line("\ttype=\"text/html\";");
+        line("\t" + quotedParameter("boundary", inner));
+        line();
+        line("--" + inner);
+        writeBody("text/html", c_.html_);
+        writeAttachments(true, inner);
+        line("--" + inner + "--");
+        line();
     }
     void writeBody(std::string_view type, const std::string& text) {
         textFields(type);
@@ -217,7 +235,7 @@ private:
         line("Content-Type: " + std::string(type) + ";");
         line("\t" + fileNameParameter("name", file.name));
         line("Content-Transfer-Encoding: base64");
-        line("Content-Disposition: attachment;");
+        line(isPicture(file) ? "Content-Disposition: inline;" : "Content-Disposition: attachment;");
         line("\t" + fileNameParameter("filename", file.name));
         if (!file.contentId.empty()) field("Content-ID", "<" + file.contentId + ">");
         line();
@@ -245,10 +263,18 @@ private:
         line();
     }
 
+    // That the HTML text shows.
+    bool isPicture(const AttachedFile& attachment) const {
+        return c_.hasHtml_ && attachment.kind == Attachment::file && !attachment.contentId.empty();
+    }
+    bool has(bool pictures) const {
+        return std::ranges::any_of(c_.attachments_, [&](const auto& one) { return isPicture(one) == pictures; });
+    }
+
     const MailCreator& c_;
     Email& email_;
     bool ok_ = true;
-    const bool isMixed_ = !c_.attachments_.empty() || c_.isReceipt_;
+    const bool isMixed_ = has(false) || (has(true) && !c_.hasText_) || c_.isReceipt_;
     const bool isMultipart_ = isMixed_ || (c_.hasText_ && c_.hasHtml_);
     const std::string boundary_ = makeBoundary();
 };

@@ -126,7 +126,7 @@ TEST_F(MailCreatorTest, NestsTextsAndAttachments) {
     EXPECT_THAT(alternative, testing::EndsWith("\r\n\r\nThis is a multi-part message in MIME format.\r\n\r\n--B1\r\n" +
                                                text + "--B1\r\n" + html + "--B1--\r\n"));
 
-    creator_.addAttachment(MailCreator::Attachment::file, "a \"b\".PDF", path, "id");
+    creator_.addAttachment(MailCreator::Attachment::file, "a \"b\".PDF", path);
     creator_.addAttachment(MailCreator::Attachment::message, "mail", stored);
     creator_.addAttachment(MailCreator::Attachment::file, "", path);
     EXPECT_THAT(create(),
@@ -137,8 +137,7 @@ TEST_F(MailCreatorTest, NestsTextsAndAttachments) {
                                   "--B2--\r\n\r\n--B1\r\n"
                                   "Content-Type: application/pdf;\r\n\tname=\"a \\\"b\\\".PDF\"\r\n"
                                   "Content-Transfer-Encoding: base64\r\n"
-                                  "Content-Disposition: attachment;\r\n\tfilename=\"a \\\"b\\\".PDF\"\r\n"
-                                  "Content-ID: <id>\r\n\r\n" +
+                                  "Content-Disposition: attachment;\r\n\tfilename=\"a \\\"b\\\".PDF\"\r\n\r\n" +
                                   [] {
                                       std::string line;
                                       for (int i = 0; i < 19; ++i) line += "YWFh";
@@ -148,6 +147,32 @@ TEST_F(MailCreatorTest, NestsTextsAndAttachments) {
                                   "Content-Type: message/rfc822\r\nContent-Transfer-Encoding: 8bit\r\n"
                                   "Content-Disposition: attachment\r\n\r\n"
                                   "Subject: old\r\n\r\nold body\r\n\r\n--B1--\r\n"));
+}
+
+TEST_F(MailCreatorTest, PutsThePicturesOfATextBesideIt) {
+    const std::string path = emails_.folder() / "file";
+    ASSERT_TRUE(platform::replaceFile(path, "a"));
+    creator_.addAttachment(MailCreator::Attachment::file, "a.png", path, "id");
+    const auto structure = [&] {
+        std::string text = create(), types;
+        replaceAll(text, "\r\n", "\n");
+        const EmailPtr mail = TestEmails::make(text);
+        const MailReader& reader = mail->getReader();
+        for (int i = 0; i < reader.getPartCount(); ++i)
+            types += reader.getPartId(i) + " " + reader.getPartHeader(i).getMediaSubtype() + " " +
+                     reader.getPartHeader(i).getDisposition() + "\n";
+        return types;
+    };
+    creator_.setBodyHtml("<img src=\"cid:id\">", true);
+    EXPECT_EQ(structure(), "0 alternative \n1 plain \n2 related \n2.1 html \n2.2 png inline\n");
+    EXPECT_THAT(create(), HasSubstr("\r\n\tfilename=\"a.png\"\r\nContent-ID: <id>\r\n\r\n"));
+    creator_.addAttachment(MailCreator::Attachment::file, "b.png", path);
+    EXPECT_EQ(structure(),
+              "0 mixed \n1 alternative \n1.1 plain \n1.2 related \n1.2.1 html \n1.2.2 png inline\n2 png attachment\n");
+    creator_.setBodyHtml("<img src=\"cid:id\">", false);
+    EXPECT_EQ(structure(), "0 mixed \n1 related \n1.1 html \n1.2 png inline\n2 png attachment\n");
+    creator_.setBodyText("without");
+    EXPECT_EQ(structure(), "0 mixed \n1 plain \n2 png attachment\n3 png attachment\n");
 }
 
 TEST_F(MailCreatorTest, EncodesTheNamesOfAttachments) {
