@@ -19,27 +19,21 @@ export function formatDuration(seconds: number): string {
     return counted(Math.round((10 * seconds) / length) / 10, name);
 }
 
-const serverDate = /^(\w{3}), (\d+) (\w{3}) (\d{4}) (\d\d:\d\d)/;
+/** Where the reader is: "Mon", "Feb", "05", "2024" and "09:03:07". */
+const partsOf = (date: Date) => date.toString().split(" ") as [string, string, string, string, string];
 
-/** "Mon, 05 Feb 2024 09:03:07" as "Mon, 5 Feb 2024, 09:03". It stays the server's time, whose zone is not told. */
-export function formatDate(text: string): string {
-    const [, weekday, day, month, year, time] = serverDate.exec(text) ?? [];
-    return time ? `${weekday}, ${Number(day)} ${month} ${year}, ${time}` : text;
-}
-
-/** The same as "2024-02-05T09:03:07", for `<time>`. */
-export function toIsoDate(text: string): string | undefined {
-    const date = new Date(`${text} UTC`);
-    return Number.isNaN(date.getTime()) ? undefined : date.toISOString().slice(0, 19);
+/** "Mon, 5 Feb 2024, 09:03". */
+export function formatDate(unixTime: number): string {
+    const [weekday, month, day, year, time] = partsOf(new Date(1000 * unixTime));
+    return `${weekday}, ${Number(day)} ${month} ${year}, ${time.slice(0, 5)}`;
 }
 
 /** Only what tells it from today: the time, the day, or the day with its year. */
-export function formatShortDate(text: string, now = new Date()): string {
-    const [, , day, month, year, time] = serverDate.exec(text) ?? [];
-    if (!time) return text;
-    const [, thisMonth, thisDay, thisYear] = now.toDateString().split(" ");
+export function formatShortDate(unixTime: number): string {
+    const [, month, day, year, time] = partsOf(new Date(1000 * unixTime));
+    const [, thisMonth, thisDay, thisYear] = partsOf(new Date());
     if (year !== thisYear) return `${Number(day)} ${month} ${year}`;
-    return month === thisMonth && day === thisDay ? time : `${Number(day)} ${month}`;
+    return month === thisMonth && day === thisDay ? time.slice(0, 5) : `${Number(day)} ${month}`;
 }
 
 /** The names that are set, for a `class` attribute. */

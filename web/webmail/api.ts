@@ -58,7 +58,7 @@ export interface AddressBook {
 
 export interface StoredFile {
     name: string;
-    modifiedDate: string;
+    unixTime: number;
     sizeKb: number;
 }
 

@@ -86,6 +86,7 @@ std::string formatFileTimeRfc822(platform::FileTime time, bool full, bool toLoca
 std::string currentDateRfc822(bool full, bool withZone) {
     return formatFileTimeRfc822(platform::now(), full, true, withZone);
 }
+std::int64_t toUnixTime(platform::FileTime time) { return time / 1'000'000'000; }
 std::string currentHttpDate() { return formatFileTimeRfc822(platform::now(), true, false, false) + " GMT"; }
 
 std::string formatTimeStamp(const platform::CalendarTime& t) {

@@ -12,6 +12,7 @@ std::string formatRfc822Date(const platform::CalendarTime& time, bool full, bool
 std::string formatFileTimeRfc822(platform::FileTime time, bool full, bool toLocal, bool withZone);
 std::string currentDateRfc822(bool full, bool withZone);
 std::string currentHttpDate();                      // GMT
+std::int64_t toUnixTime(platform::FileTime time);   // in seconds, for pages that show it where their reader is
 std::string timeZoneOffsetText(int offsetMinutes);  // "+0530"; "-0000" for none
 
 // 14 digits of local time, year to second.

@@ -7,6 +7,7 @@
 #include "core/text/charsets.h"
 #include "core/text/strings.h"
 #include "core/time/date_time.h"
+#include "core/time/mail_dates.h"
 #include "remoteadmin/state/state_api.h"
 namespace ovx {
 namespace {
@@ -42,6 +43,7 @@ BaseVM listLogs(const LogFolder& folder) {
     for (const auto& file : files)
         rows.append(JsonValue::Object{{"name", file.name},
                                       {"modified", DateTime::fromFileTime(file.lastWrite).toRfc822Text(true, false)},
+                                      {"unixTime", toUnixTime(file.lastWrite)},
                                       {"sizeKB", (file.size + 512) / 1024}});
     return reply;
 }

@@ -24,10 +24,12 @@ TEST_F(StateApi, ListsReadsAndDeletesLogsAndNothingElse) {
     write("config\\logs\\old.TXT", std::string(1536, 'x'));
     write("config\\logs\\other.log", "");
     write("config\\outside.txt", "");
-    ASSERT_TRUE(platform::setLastWriteTime("config\\logs\\old.TXT", *platform::fromLocal({2024, 3, 5, 14, 3, 9})));
+    const platform::FileTime written = *platform::fromLocal({2024, 3, 5, 14, 3, 9});
+    ASSERT_TRUE(platform::setLastWriteTime("config\\logs\\old.TXT", written));
     const JsonValue files = admin.get("serverlogs")["files"];
     EXPECT_EQ(writeCompactJson(files.at(files.size() - 1)),
-              R"({"modified":"Tue, 05 Mar 2024 14:03:09","name":"old.TXT","sizeKB":2})");
+              R"({"modified":"Tue, 05 Mar 2024 14:03:09","name":"old.TXT","sizeKB":2,"unixTime":)" +
+                  std::to_string(written / 1'000'000'000) + "}");
 
     EXPECT_EQ(admin.get("serverlogs/content", {{"filename", "old.TXT"}})["content"].asText().size(), 1536u);
     write("config\\logs\\mixed.txt", "J\xFCrgen\r\nJörg");

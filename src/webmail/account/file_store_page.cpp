@@ -11,6 +11,7 @@ BaseVM getFileStore(WebMailApiSession& api) {
                                  {"name", file.name},
                                  {"extension", getFileExtension(file.name)},
                                  {"modifiedDate", formatFileTimeRfc822(file.time, true, true, false)},
+                                 {"unixTime", toUnixTime(file.time)},
                                  {"sizeKb", file.sizeKb}};
     };
     return dataResponse({{"canEditFileStore", api.account().canUseFileStore()},

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "core/time/mail_dates.h"
 #include "message/service_neighbours.h"
 #include "records/retrieval/pop3_retr_user.h"
 #include "webmail/mailbox/mailbox_endpoints.h"
@@ -71,6 +72,7 @@ JsonValue messageEntry(AccountControl& account, const MailState& mail, bool isSe
         {"fromOrTo", describe(isSent ? header.getFirstToAddress() : header.getFromAddress())},
         {"subject", header.getDecodedSubject()},
         {"date", mail.formatDate(true, false)},
+        {"unixTime", toUnixTime(mail.time)},
         {"sizeKB", mail.getSizeKb()},
         {"read", isRead},
         {"replied", mail.flags.has(MailFlags::answered)},

@@ -1,5 +1,6 @@
 #include "core/files/paths.h"
 #include "core/text/escapes.h"
+#include "core/time/mail_dates.h"
 #include "webmail/mailbox/mailbox_endpoints.h"
 #include "webmail/mailbox/message_body.h"
 #include "webmail/mailbox/read_receipts.h"
@@ -49,6 +50,7 @@ private:
         data["uid"] = mail_.uid;
         data["subject"] = reader_.getDecodedSubject();
         data["date"] = mail_.formatDate(true, false);
+        data["unixTime"] = toUnixTime(mail_.time);
         data["from"] = jsonAddress(reader_.getFromAddress());
         data["tos"] = jsonAddressList(to);
         data["ccs"] = jsonAddressList(cc);

@@ -55,7 +55,7 @@ const Logs = ({ source, file }: { source: Source; file: string | null }) =>
     file ? <Log {...source} file={file} /> : <LogFiles {...source} />;
 
 function LogFiles({ title, name, owner, actions }: Source) {
-    const load = useLoad(() => api.get<{ files: { name: string; modified: string; sizeKB: number }[] }>(name, owner));
+    const load = useLoad(() => api.get<{ files: { name: string; unixTime: number; sizeKB: number }[] }>(name, owner));
     async function remove(names: string[]) {
         const { failedCount } = await api.post<{ failedCount: number }>(`${name}delete`, {
             ...owner,
@@ -77,7 +77,7 @@ function LogFiles({ title, name, owner, actions }: Source) {
                             { title: "Name", cell: (file) => file.name },
                             {
                                 title: "Last written",
-                                cell: (file) => formatDate(file.modified),
+                                cell: (file) => formatDate(file.unixTime),
                                 width: "230px",
                                 minor: true,
                             },

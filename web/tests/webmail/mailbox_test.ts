@@ -157,6 +157,23 @@ journey("an open draft that the page does not list is not asked for again and ag
     assert.ok(asked < 10, `${asked} times`);
 });
 
+journey(
+    "a reader sees times as his own clock has them",
+    usual,
+    async (page, server) => {
+        const begin = Date.now() - 60_000; // no seconds are shown
+        await receive(server, mail("Apples"));
+        await visit(page);
+        await row(page, "Apples").click();
+        const date = (await page.locator(".row-date").getAttribute("title"))!;
+        assert.equal(await page.locator("time").textContent(), date);
+        assert.ok(date.includes((await page.locator(".row-date").textContent())!));
+        const moment = Date.parse(`${date} GMT+0545`);
+        assert.ok(begin < moment && moment <= Date.now(), date);
+    },
+    { timezoneId: "Asia/Kathmandu" },
+);
+
 journey("a duplicated tab in another folder does not mislead this one", usual, async (page, server) => {
     await receive(server, ...fruit.slice(0, 3));
     await visit(page);

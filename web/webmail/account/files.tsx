@@ -66,7 +66,7 @@ export function Files() {
                                     title: "Stored",
                                     minor: true,
                                     width: "220px",
-                                    cell: (file) => formatDate(file.modifiedDate),
+                                    cell: (file) => formatDate(file.unixTime),
                                 },
                                 {
                                     title: "Size",

@@ -121,8 +121,8 @@ function RowContent({ row, sent, withSize }: { row: Row; sent: boolean; withSize
                     {sent && "To: "}
                     <bdi>{person.name || person.address}</bdi>
                 </span>
-                <span class="row-date" title={formatDate(row.date)}>
-                    {withSize ? formatSize(row.sizeKB * 1024) : formatShortDate(row.date)}
+                <span class="row-date" title={formatDate(row.unixTime)}>
+                    {withSize ? formatSize(row.sizeKB * 1024) : formatShortDate(row.unixTime)}
                 </span>
             </span>
             <span class="row-line">

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Badge, Button, Notice } from "../../common/controls";
 import { confirm } from "../../common/dialog";
 import { saveFile } from "../../common/files";
-import { formatDate, toIsoDate } from "../../common/format";
+import { formatDate } from "../../common/format";
 import type { IconName } from "../../common/icons";
 import { MenuButton, type MenuItems } from "../../common/menu";
 import { tell } from "../../common/messages";
@@ -162,8 +162,8 @@ function Head({ view, message }: { view: View; message: Message }) {
                         </a>
                     )}
                 </p>
-                <time class="hint" dateTime={toIsoDate(message.date)}>
-                    {formatDate(message.date)}
+                <time class="hint" dateTime={new Date(1000 * message.unixTime).toISOString()}>
+                    {formatDate(message.unixTime)}
                 </time>
                 <div class="recipients-read hint">
                     <Recipients label="To" people={message.tos} />

@@ -62,7 +62,7 @@ export interface Row {
     uid: number;
     fromOrTo: string;
     subject: string;
-    date: string;
+    unixTime: number;
     sizeKB: number;
     read: boolean;
     replied: boolean;
@@ -117,7 +117,7 @@ export interface Message {
     uid: number;
     folder: string;
     subject: string;
-    date: string;
+    unixTime: number;
     from: Address;
     tos: Address[] | null;
     ccs: Address[] | null;
