@@ -182,7 +182,11 @@ Status MailServer::loadGeneral() {
 
 bool MailServer::loadAccounts(Errors& errors, RegistryLoad what) {
     const Accounts::LoadHold accountsRest(accounts_);
-    if (accounts_.isEditLockHeld()) return false;
+    if (accounts_.isEditLockHeld()) {
+        errors.push_back(MessageId::accountsEditedByAnotherAdministrator);
+        unread_.note(accountFiles, false);
+        return false;
+    }
     accountsLoadedWith_ = general_.get();
     const bool loaded = accounts_.load(errors, what) && !accounts_.lacksSomething();
     unread_.note(accountFiles, loaded);

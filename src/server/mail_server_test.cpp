@@ -6,6 +6,7 @@
 #include "accounts/user_edit.h"
 #include "core/files/folders.h"
 #include "core/settings/settings_file.h"
+#include "platform/clock.h"
 #include "testing/test_folder.h"
 namespace ovx {
 namespace {
@@ -135,7 +136,8 @@ TEST_F(MailServerTest, AccountsThatAreBeingEditedStayWhereTheyAre) {
     EditHandle session = server.getAccounts().beginEdit(true, errors);
     ASSERT_TRUE(session);
     edit("mailserver.ini", "accountpath", folder / "elsewhere\\");
-    EXPECT_THAT(load(), ElementsAre(MessageId::serverSettingsNotLoadedAccountsEdited));
+    EXPECT_THAT(load(), ElementsAre(MessageId::serverSettingsNotLoadedAccountsEdited,
+                                    MessageId::accountsEditedByAnotherAdministrator));
     EXPECT_THAT(save(), ElementsAre(MessageId::serverSettingsNotLoadedAccountsEdited));
     EXPECT_EQ(valueIn("mailserver.ini", "accountpath"), folder / "elsewhere\\");
 
@@ -151,6 +153,20 @@ TEST_F(MailServerTest, AccountsThatAreBeingEditedStayWhereTheyAre) {
     server.getAccounts().cancelEdit(session);
     EXPECT_TRUE(server.updateSettings(settings));
     EXPECT_EQ(valueIn("mailserver.ini", "odbctable"), "OTHER");
+}
+
+TEST_F(MailServerTest, AccountsThatAreBeingEditedAreReadAfterwards) {
+    Accounts& accounts = server.getAccounts();
+    MailServer::Errors errors;
+    EditHandle session = accounts.beginEdit(true, errors);
+    ASSERT_TRUE(session);
+    ASSERT_TRUE(platform::replaceFile(folder / "accounts\\groups.ini", "{ -\r\n group=staff\r\n}\r\n"));
+    EXPECT_THAT(load(), ElementsAre(MessageId::accountsEditedByAnotherAdministrator));
+    accounts.cancelEdit(session);
+    EXPECT_FALSE(accounts.groupExists("staff"));
+    const platform::ClockShift later(std::chrono::seconds(10));
+    (void)server.loadFailedAgain();
+    EXPECT_TRUE(accounts.groupExists("staff"));
 }
 
 TEST_F(MailServerTest, OnlyValidSettingsTakeEffectAndEachChangeIsLogged) {
