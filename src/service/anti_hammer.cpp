@@ -135,7 +135,7 @@ AntiHammer::Loaded AntiHammer::load(std::string_view path) {
             std::clamp<std::int64_t>(textToInt64(section.getValue("startutc").value_or("")), 0, utc);
         const Entry entry{now() - (utc - since) * second, section.getUInt("count").value_or(0),
                           section.getBool("blocked").value_or(false)};
-        if (isOver(entry)) continue;
+        if (isOver(entry) || entry.count == 0) continue;  // all strangers of an address: they begin anew
         entries_.try_emplace(std::move(culprit), entry);
         ++(entry.isBlocked ? out.blocked : out.failed);
     }

@@ -139,12 +139,15 @@ void AntiHammering::countStranger(const Culprit& strangers, std::string who) {
         strangersSince_ = now();
     }
     Strangers& there = strangers_[strangers];
+    const auto areTooMany = [&]() NEEDS_LOCK(lock_) {
+        return there.wrong.size() + there.guessesAtNobody >= mostStrangers * limits_->maxFailedAttempts;
+    };
+    if (areTooMany() && !find(strangers).isBlocked) there = {};  // somebody has released them
     if (who.empty())
         ++there.guessesAtNobody;
     else
         there.wrong.push_back(std::move(who));
-    if (there.wrong.size() + there.guessesAtNobody >= mostStrangers * limits_->maxFailedAttempts)
-        entries_[strangers] = {.time = strangersSince_, .isBlocked = true};
+    if (areTooMany()) entries_[strangers] = {.time = strangersSince_, .isBlocked = true};
 }
 
 void AntiHammering::forgive(const LoginPlace& place, const std::string& account) {

@@ -374,6 +374,7 @@ TEST_F(AntiHammeringTest, StrangersAreLetInAgainByOneOfThemAndByARestart) {
         AntiHammering next(dns);
         (void)next.load(folder / "state.ini");
         expectAllIn(next);
+        EXPECT_EQ(next.getBlockedList().size(), 0u);
     };
     (void)guard.load(folder / "state.ini");
     for (int n = 0; n < 20; ++n) tryOne(one, {"person" + std::to_string(n) + "@example.org", "typo"});
@@ -382,6 +383,10 @@ TEST_F(AntiHammeringTest, StrangersAreLetInAgainByOneOfThemAndByARestart) {
     enter(one, "person1@example.org");
     expectAllIn(guard);
     expectAllInAfterARestart();
+
+    tryNames(one);
+    EXPECT_TRUE(guard.unblock({"10.0.0.1"}));
+    EXPECT_EQ(tryNames(one), 20) << "as if nothing had been";
 }
 
 // Whoever has IPv6 can take another address for each try.
