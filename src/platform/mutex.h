@@ -10,7 +10,7 @@
 //
 // A lambda is a function of its own: `[&]() NEEDS_LOCK(lock_) { return running_ == 0; }`.
 //
-// The preset "fuzz" builds with clang, which refuses code that breaks them; other compilers see nothing of them.
+// `.ci/run` and the preset "fuzz" build with clang, which refuses code that breaks them; others see nothing of them.
 #ifndef __clang__
 #define GUARDED_BY(lock)
 #define NEEDS_LOCK(lock)

@@ -6,15 +6,18 @@ namespace ovx {
 
 void NewPasswords::learn(const Registry& before, const Registry& after) {
     if (!before.isKnown(RecordKind::users)) return;
-    const std::scoped_lock hold(lock_);
-    eachChangedUser(before, after, [&](std::string_view domain, const User* was, const User* is) NEEDS_LOCK(lock_) {
-        if (!is || (was && was->password == is->password)) return;
-        if (std::string today = currentDateStamp(); today != day_) {
-            day_ = std::move(today);
-            counts_.clear();
-        }
-        ++counts_[toLowerCase(joinAddress(is->name.str(), domain))];
+    std::vector<std::string> changed;
+    eachChangedUser(before, after, [&](std::string_view domain, const User* was, const User* is) {
+        if (is && !(was && was->password == is->password))
+            changed.push_back(toLowerCase(joinAddress(is->name.str(), domain)));
     });
+    if (changed.empty()) return;
+    const std::scoped_lock hold(lock_);
+    if (std::string today = currentDateStamp(); today != day_) {
+        day_ = std::move(today);
+        counts_.clear();
+    }
+    for (const std::string& account : changed) ++counts_[account];
 }
 
 bool NewPasswords::areTooMany(std::string_view user, std::string_view domain) const {
