@@ -15,7 +15,7 @@ function FileName({ name }: { name: string }) {
     const letters = Array.from(name);
     const end = letters.length > 20 ? letters.splice(-8) : [];
     return (
-        <span class="file-name">
+        <span class="file-name" dir="auto">
             <span class="cut">{letters.join("")}</span>
             {end.join("")}
         </span>

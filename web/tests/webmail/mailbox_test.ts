@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import type { Locator } from "playwright-core";
 import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, told } from "../browser";
 import { waitUntil } from "../server";
 import {
@@ -270,6 +271,40 @@ journey(
         }
     },
     { colorScheme: "dark" },
+);
+
+journey(
+    "each line is read from the side of its first word, unless its sender says another",
+    usual,
+    async (page, server) => {
+        const lines = [
+            ["שלום one", "<p>שלום one</p>", true],
+            ["two שלום", "<p style='color: navy'>two שלום</p>", false],
+            ["שלום three", "<ul><li>שלום three</li></ul>", true],
+            ["four שלום", "<div dir=rtl><p>four שלום</p></div>", true],
+            ["שלום five", "<div dir=ltr><p>שלום five</p></div>", false],
+            ["שלום six", "<div dir=auto><p>Hello</p><p>שלום six</p></div>", true],
+        ] as const;
+        const subject = "שלום PDF";
+        const encoded = `=?utf-8?B?${Buffer.from(subject).toString("base64")}?=`;
+        await receive(server, mail(encoded, textPart(lines.map(([, html]) => html).join("\n"), "html")));
+        await visit(page);
+        const isFromRight = (element: Locator) =>
+            element.evaluate(({ firstChild }) => {
+                const text = firstChild as Text;
+                const [first, last] = [0, text.length - 1].map((at) => {
+                    const range = new Range();
+                    range.setStart(text, at);
+                    range.setEnd(text, at + 1);
+                    return range.getBoundingClientRect().left;
+                });
+                return first! > last!;
+            });
+        assert.ok(await isFromRight(page.locator(".row-subject")));
+        await row(page, subject).click();
+        for (const [text, , expected] of lines)
+            assert.equal(await isFromRight(body(page).getByText(text)), expected, text);
+    },
 );
 
 journey(

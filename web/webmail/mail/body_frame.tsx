@@ -10,6 +10,9 @@ import { type Message, writeToAddress } from "./view";
 // page can measure it and follow its links to the form for writing.
 const sandbox = "allow-same-origin allow-popups allow-popups-to-escape-sandbox allow-top-navigation-by-user-activation";
 
+/** Where the sender has said in which direction it is read. Elsewhere each paragraph's own text does. */
+const directed = "[dir=ltr i], [dir=rtl i], [style*='direction:' i]";
+
 const emptyPage = `<!doctype html><html><meta name="referrer" content="no-referrer"><style>
 html { color-scheme: light dark; overflow-y: hidden; font: 15px/1.55 system-ui, sans-serif; color: #1a1d27; --link: #3049c6; --quote: #5d6476 }
 body { display: flow-root; margin: 0; overflow-wrap: break-word }
@@ -18,6 +21,8 @@ img { max-width: 100%; object-fit: contain }
 pre { white-space: pre-wrap }
 hr { border: 0; border-top: 1px solid #8885 }
 blockquote { margin: 0.6em 0; padding-left: 1em; border-left: 2px solid #8886 }
+html:not(.text, .source) :is(body, p, div, section, article, center, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, th, td) { unicode-bidi: var(--directed, plaintext) }
+:is(${directed}) { --directed: isolate }
 .text pre { margin: 0; font: inherit; overflow-wrap: anywhere; unicode-bidi: plaintext }
 .text pre.columns { font: 13px/1.55 ui-monospace, monospace }
 .quoted, .absent { color: var(--quote) }
@@ -91,6 +96,8 @@ function prepare({ body: html = "", view }: Message): HTMLElement {
     if (!body.textContent.trim() && !body.querySelector("img, [background]"))
         body.innerHTML = '<span class="absent">This message has no text.</span>';
     if (view === "text") body.querySelectorAll("pre").forEach(markUpText);
+    // The marks of a list stand where its text begins.
+    for (const list of body.querySelectorAll<HTMLElement>("ul, ol")) if (!list.closest(directed)) list.dir = "auto";
     for (const link of body.querySelectorAll("a")) {
         const address = link.getAttribute("href") ?? "";
         const writes = address.startsWith("/Compose?");

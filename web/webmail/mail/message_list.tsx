@@ -126,9 +126,7 @@ function RowContent({ row, sent, withSize }: { row: Row; sent: boolean; withSize
                 </span>
             </span>
             <span class="row-line">
-                <span class="row-subject cut">
-                    <bdi>{row.subject || "(No subject)"}</bdi>
-                </span>
+                <span class="row-subject cut">{row.subject || "(No subject)"}</span>
                 <span class="row-marks">
                     {row.draft && <Badge tone="warning">Draft</Badge>}
                     {row.highPriority && (
