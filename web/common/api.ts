@@ -154,8 +154,8 @@ export class Calls {
         readonly sessionId?: string,
     ) {}
 
-    async get<T>(name: string, query?: Fields): Promise<T> {
-        const data = await this.ask(name, query);
+    async get<T>(name: string, query?: Fields, options?: Watching): Promise<T> {
+        const data = await this.ask(name, query, undefined, options);
         if (data === null) throw new Problem("The server did not send what was asked for.");
         return data as T;
     }

@@ -47,6 +47,9 @@ journey(
         await page.goBack();
         await expectSubjects(page, ["Dates", "Elderberries"]);
 
+        await field(page, "Search").fill("cleo");
+        await field(page, "Search").press("Enter");
+        await expectSubjects(page, ["Bananas"]);
         for (const [scope, text, found] of [
             ["Subject", "erries", ["Cherries", "Elderberries"]],
             ["Headers", "cleo@", ["Bananas"]],
@@ -174,6 +177,18 @@ journey(
     },
     { timezoneId: "Asia/Kathmandu" },
 );
+
+journey("a search ends when its reader goes elsewhere", usual, async (page) => {
+    await visit(page);
+    await page.route(/searchText=endless/, () => {});
+    await field(page, "Search").fill("endless");
+    const [search] = await Promise.all([
+        page.waitForEvent("requestfailed"),
+        page.waitForRequest(/searchText=endless/).then(() => openFolder(page, "Sent")),
+        field(page, "Search").press("Enter"),
+    ]);
+    assert.match(search.url(), /searchText=endless/);
+});
 
 journey("a duplicated tab in another folder does not mislead this one", usual, async (page, server) => {
     await receive(server, ...fruit.slice(0, 3));

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useState } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Empty } from "../../common/controls";
 import { classes, counted } from "../../common/format";
 import { Loaded, useLoad } from "../../common/load";
@@ -20,7 +20,19 @@ export function Mailbox({ query }: { query: URLSearchParams }) {
     const view = viewOf(query);
     const onePane = useMedia("(max-width: 799px)"); // as in list.css
     const listed = [view.folder, view.page, view.sort, view.order, view.search, view.scope];
-    const list = useLoad((signal) => api.inTurn((calls) => fetchListing(calls, view), { signal, quiet: true }), listed);
+    // A search can take minutes. It ends when its reader goes elsewhere; a reload gets what it has found.
+    const left = useRef(new AbortController());
+    useLayoutEffect(
+        () => () => {
+            left.current.abort();
+            left.current = new AbortController();
+        },
+        listed,
+    );
+    const list = useLoad(
+        (signal) => api.inTurn((calls) => fetchListing(calls, view, left.current.signal), { signal, quiet: true }),
+        listed,
+    );
     const loaded = useLoad(
         async (signal) => (view.uid ? fetchMessage(view, signal) : undefined),
         [view.folder, view.uid, view.part, view.as, view.webPictures],

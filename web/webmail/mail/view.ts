@@ -27,7 +27,7 @@ const usual: View = {
     sort: "date",
     order: "down",
     search: "",
-    scope: "searchSubject",
+    scope: "searchHeader",
     uid: 0,
     part: "",
     as: "",
@@ -93,7 +93,7 @@ export interface Listing {
 
 export const fillState = new Store<Listing | undefined>(undefined);
 
-export async function fetchListing(calls: Calls, wanted: Partial<View>): Promise<Listing> {
+export async function fetchListing(calls: Calls, wanted: Partial<View>, signal?: AbortSignal): Promise<Listing> {
     const { folder, page, sort, order, search, scope } = { ...usual, ...wanted };
     const query = {
         folder,
@@ -104,7 +104,7 @@ export async function fetchListing(calls: Calls, wanted: Partial<View>): Promise
         searchMode: scope,
         stopSearch: !search,
     };
-    const ask = () => calls.get<Listing>("folder", query);
+    const ask = () => calls.get<Listing>("folder", query, { signal });
     const isThere = ({ params, pageCount }: Listing) =>
         !search === !params.searchText && params.page === Math.min(page, pageCount);
     // The server takes one step a request: to the folder, to the search, to the page. Another tab may lead it away.
