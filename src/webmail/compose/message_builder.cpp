@@ -9,6 +9,7 @@
 #include "message/html/html_text.h"
 #include "webmail/compose/draft_file.h"
 #include "webmail/compose/recipient_texts.h"
+#include "webmail/html/directions.h"
 #include "webmail/session/message_parts.h"
 #include "webmail/session/picture_links.h"
 #include "webmail/session/server_names.h"
@@ -31,7 +32,7 @@ std::string htmlDocument(std::string document, std::string footer) {
         if (!std::string_view(document).substr(0, document.size() - 10).ends_with(inner)) document += html;
     }
     document += "\r\n</body></html>";
-    return document;
+    return withDirections(document);
 }
 std::string plainText(std::string body, std::string footer) {
     body = withLineEnds(body);

@@ -1,0 +1,53 @@
+#include "webmail/html/directions.h"
+
+#include <algorithm>
+
+#include "core/text/strings.h"
+#include "message/html/html_scanner.h"
+namespace ovx {
+namespace {
+
+constexpr std::string_view lists[] = {"ol", "ul"};  // whose marks stand where the text of their items begins
+constexpr std::string_view blocks[] = {"blockquote", "body", "dd", "div", "dt",  "h1", "h2", "h3",
+                                       "h4",         "h5",   "h6", "p",   "pre", "td", "th"};
+constexpr std::string_view empty[] = {"br", "col", "hr", "img", "wbr"};
+
+bool isIn(const auto& names, std::string_view name) { return std::ranges::find(names, name) != std::end(names); }
+
+bool hasDirection(const HtmlScanner::Token& tag) {
+    return std::ranges::any_of(tag.attributes, [](const HtmlScanner::Attribute& one) {
+        return equalsNoCase(one.name, "dir") ||
+               (equalsNoCase(one.name, "style") && containsTextNoCase(one.value, "direction:"));
+    });
+}
+
+}  // namespace
+
+std::string withDirections(std::string_view html) {
+    std::string out;
+    std::size_t copied = 0;
+    std::string chosenBy;   // the element whose direction holds for all within
+    std::size_t depth = 0;  // of those of its name
+    HtmlScanner scanner(html);
+    while (const HtmlScanner::Token* tag = scanner.next()) {
+        if (tag->kind == HtmlScanner::Token::text) continue;
+        const bool isOpening = tag->kind == HtmlScanner::Token::openingTag;
+        if (depth > 0) {
+            if (tag->name == chosenBy) isOpening ? ++depth : --depth;
+            continue;
+        }
+        if (!isOpening || isIn(empty, tag->name)) continue;
+        const bool isList = isIn(lists, tag->name), isChosen = hasDirection(*tag);
+        if (!isChosen && (isList || isIn(blocks, tag->name))) {
+            const std::size_t behindName = std::size_t(tag->content.data() - html.data()) + 1 + tag->name.size();
+            out.append(html.substr(copied, behindName - copied)).append(" dir=\"auto\"");
+            copied = behindName;
+        }
+        if (!isList && !isChosen) continue;
+        chosenBy = tag->name;
+        depth = 1;
+    }
+    return out.append(html.substr(copied));
+}
+
+}  // namespace ovx
