@@ -11,9 +11,9 @@ namespace {
 // clang-format off
 constexpr std::string_view blocks[] = {
     "address", "article", "aside", "blockquote", "body", "caption", "center", "dd", "details", "dir", "div", "dl", "dt",
-    "fieldset", "figcaption", "figure", "footer", "form", "header", "hr", "legend", "li", "main", "menu", "nav", "ol",
+    "fieldset", "figcaption", "figure", "footer", "form", "header", "legend", "li", "main", "menu", "nav", "ol",
     "option", "pre", "section", "summary", "table", "tbody", "tfoot", "thead", "tr", "ul"};
-constexpr std::string_view paragraphs[] = {"h1", "h2", "h3", "h4", "h5", "h6", "p"};
+constexpr std::string_view paragraphs[] = {"h1", "h2", "h3", "h4", "h5", "h6", "hr", "p"};
 // clang-format on
 
 // Word writes each line as a paragraph, and takes their distance away in a style sheet.

@@ -12,6 +12,7 @@ TEST(HtmlToText, LaysOutWhatABrowserShows) {
         {"<div>Hello,</div><div>see you at 5</div>", "Hello,\r\nsee you at 5"},
         {"<div>a</div>\r\n<DIV>b<BR></DIV><div><br></div><div>c</div>", "a\r\nb\r\n\r\nc"},
         {"<ul><li>one<li>two</ul>after", "one\r\ntwo\r\nafter"},
+        {"<div>Yes.</div><div><hr>From: ann</div>", "Yes.\r\n\r\nFrom: ann"},
         {"<table><tr><td>a</td><td>b</td></tr>\n<tr><th>c<th>d</table>", "a b\r\nc d"},
         {"<h1>Title</h1><p>one\r\n  line</p>\n<p>two</p>", "Title\r\n\r\none line\r\n\r\ntwo"},
         {"<table><tr><td><p>a</p></td>\n<td><div>b</div></td></tr><tr><td></td><td>c</td></tr></table>d",
