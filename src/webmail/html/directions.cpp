@@ -1,6 +1,7 @@
 #include "webmail/html/directions.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "core/text/strings.h"
 #include "message/html/html_scanner.h"
@@ -14,11 +15,11 @@ constexpr std::string_view empty[] = {"br", "col", "hr", "img", "wbr"};
 
 bool isIn(const auto& names, std::string_view name) { return std::ranges::find(names, name) != std::end(names); }
 
-bool hasDirection(const HtmlScanner::Token& tag) {
-    return std::ranges::any_of(tag.attributes, [](const HtmlScanner::Attribute& one) {
-        return equalsNoCase(one.name, "dir") ||
-               (equalsNoCase(one.name, "style") && containsTextNoCase(one.value, "direction:"));
-    });
+std::optional<std::string_view> directionOf(const HtmlScanner::Token& tag) {
+    for (const auto& [name, value] : tag.attributes)
+        if (equalsNoCase(name, "dir") || (equalsNoCase(name, "style") && containsTextNoCase(value, "direction:")))
+            return value;
+    return {};
 }
 
 }  // namespace
@@ -37,8 +38,9 @@ std::string withDirections(std::string_view html) {
             continue;
         }
         if (!isOpening || isIn(empty, tag->name)) continue;
-        const bool isList = isIn(lists, tag->name), isChosen = hasDirection(*tag);
-        if (!isChosen && (isList || isIn(blocks, tag->name))) {
+        const auto direction = directionOf(*tag);
+        const bool isList = isIn(lists, tag->name), isChosen = direction && !equalsNoCase(*direction, "auto");
+        if (!direction && (isList || isIn(blocks, tag->name))) {
             const std::size_t behindName = std::size_t(tag->content.data() - html.data()) + 1 + tag->name.size();
             out.append(html.substr(copied, behindName - copied)).append(" dir=\"auto\"");
             copied = behindName;
