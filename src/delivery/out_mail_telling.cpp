@@ -24,10 +24,12 @@ EmailPtr OutMail::compose(OutMailNotice kind, const ClaimedOutMail& about,
 
 void OutMail::tellSender(OutMailNotice kind, ClaimedOutMail about) {
     OutMailReturn done{kind, std::move(about)};
-    if (!done.about.mail->getEnvelope().tellsSender) return othersKnow(std::move(done));
     const QueuedMail& mail = *done.about.mail;
-    done.mails.push_back(
-        compose(kind, done.about, kind == OutMailNotice::success ? mail.getStatus().givenUp : mail.getPutOff()));
+    const bool isLate = kind == OutMailNotice::delay;
+    const auto missing = isLate ? mail.getPutOff() : mail.getStatus().givenUp;
+    if (!mail.getEnvelope().tellsSender || (isLate && missing.empty())) return othersKnow(std::move(done));
+    if (isLate) logStep(mail, "Send delivery failure warning.");
+    done.mails.push_back(compose(kind, done.about, missing));
     handOver(std::move(done));
 }
 

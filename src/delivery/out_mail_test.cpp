@@ -174,6 +174,38 @@ TEST_F(OutMailTest, AConfirmationNamesWhoWasRefused) {
     EXPECT_TRUE(containsText(intake.mails[0], "x@far.org\r\nz@b.org\r\n"));
 }
 
+// Where an account sends its mail on, and keeps no copy, is no business of whoever writes to it.
+TEST_F(OutMailTest, TheSenderReadsOfNobodyWhomHeHasNotNamed) {
+    changeOutMail([](OutMailSettings& settings) {
+        settings.useSendTransmissionConfirmation = settings.useSendWarningMails = true;
+    });
+    start();
+    Recipient hers("secret@far.org");
+    hers.broughtBy = "bob@a.com";
+    hers.concernsSender = false;
+    const auto send = [&](std::initializer_list<std::string_view> named) {
+        const EmailPtr mail = makeMail(named);
+        ASSERT_TRUE(mail->addRecipient(hers, 10, false));
+        ASSERT_EQ(outMail.addToQueue(*mail), OutMail::Queued::yes);
+    };
+    for (const char* one : {"secret@far.org", "late@far.org"}) nextHop.answer(one, "450 Not now");
+    send({});
+    EXPECT_TRUE(hasTried(1));
+    later(60);
+    EXPECT_TRUE(hasTried(2));
+    send({"late@far.org", "x@far.org"});
+    EXPECT_TRUE(hasTried(3));
+    later(60);
+    EXPECT_TRUE(waitUntil([&] { return intake.count() == 1 && nextHop.attempts() == 5; }));
+    for (const char* one : {"secret@far.org", "late@far.org"}) nextHop.answer(one, "");
+    later(10);
+    EXPECT_TRUE(waitUntil([&] { return intake.count() == 2 && listQueue().empty(); }));
+    ASSERT_EQ(intake.count(), 2u);
+    EXPECT_TRUE(containsText(intake.mails[0], "(warning only)") && containsText(intake.mails[0], "late@far.org"));
+    EXPECT_TRUE(containsText(intake.mails[1], "x@far.org\r\nlate@far.org\r\n")) << intake.mails[1];
+    for (const std::string& mail : intake.mails) EXPECT_FALSE(containsText(mail, "secret")) << mail;
+}
+
 TEST_F(OutMailTest, ASilentServerHoldsUpNobodyElse) {
     start();
     nextHop.answer("x@silent.org", TestNextHop::silence);

@@ -166,9 +166,7 @@ void OutMail::carryOut(const OutMailQueue::Choice& choice) {
     ClaimedOutMail claimed{choice.number, mail, choice.limits};
     switch (choice.action) {
         case Action::start: return startTransfer(choice, mail);
-        case Action::warn:
-            if (mail->getEnvelope().tellsSender) logStep(*mail, "Send delivery failure warning.");
-            return tellSender(OutMailNotice::delay, std::move(claimed));
+        case Action::warn: return tellSender(OutMailNotice::delay, std::move(claimed));
         case Action::fail: return giveUp(QueuedMail::GivenUp::everybody, std::move(claimed));
         case Action::read: return putBack(claimed);
         case Action::tell:

@@ -27,6 +27,10 @@ OutMailQueueEntry::OutMailQueueEntry(const QueuedMail& mail) : fileName(mail.get
     hasRefused = status.hasRefused();
     isDone = status.isServed();
     domains = status.collectDomains();
+    for (const OutMailStatus::Waiting& one : status.notSentTo)
+        if (!one.address.concernsSender) unnamed.emplace(one.address.getDomain());
+    for (const OutMailStatus::Waiting& one : status.notSentTo)
+        if (one.address.concernsSender) unnamed.erase(std::string(one.address.getDomain()));
     holders = status.collectHolders();
     isOfServer = status.isOfServer;
 }
@@ -175,7 +179,10 @@ platform::FileTime OutMailQueue::tellTime(const Waiting& waiting) const {
     return waiting.isQuiet() ? 0 : waiting.refusedSince + patienceWithRefused;
 }
 platform::FileTime OutMailQueue::warnTime(const Waiting& waiting) const {
-    const auto isPutOff = [](const Way& way) { return way.lastTry != 0 && way.isWaiting(); };
+    const auto isNamed = [&](const std::string& domain) { return !waiting.entry.unnamed.contains(domain); };
+    const auto isPutOff = [&](const Way& way) {
+        return way.lastTry != 0 && way.isWaiting() && std::ranges::any_of(way.domains, isNamed);
+    };
     const bool isLate = std::ranges::any_of(waiting.ways, isPutOff);
     if (!settings_->useSendWarningMails || waiting.entry.warningSent || !isLate) return never;
     return waiting.entry.queueEntryTime + minutes(settings_->sendWarningMailsAfterMins);

@@ -26,6 +26,8 @@ struct OutMailQueueEntry {
     bool isDone = false;               // nobody waits
     bool isUnread = false;             // its status could not be read yet
     std::vector<std::string> domains;  // of those who wait
+    // Those of them where the sender has named nobody: he is not told that it takes long there.
+    std::set<std::string, LessNoCase> unnamed;
     std::vector<OutMailHolder> holders;
     OutMailHolder firstHolder() const { return holders.empty() ? OutMailHolder() : holders.front(); }  // takes turns
     bool isOfServer = false;

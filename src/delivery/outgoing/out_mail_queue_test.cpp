@@ -136,6 +136,19 @@ TEST_F(OutMailQueueTest, TellsWhatIsDueAndWhen) {
     EXPECT_EQ(next(210, false), "warn slow");
 }
 
+TEST_F(OutMailQueueTest, WarnsOfThoseWhomTheSenderHasNamed) {
+    settings.useSendWarningMails = true;
+    apply();
+    OutMailQueueEntry entry = make("mail", 0, 0, {"b.org", "private.org"});
+    entry.unnamed = {"private.org"};
+    queue.add(entry);
+    EXPECT_EQ(next(0) + next(0), "start mailstart mail");
+    end("private.org", {.waiting = true});
+    EXPECT_EQ(next(60, false), "nothing");
+    end("b.org", {.waiting = true});
+    EXPECT_EQ(next(60, false), "warn mail");
+}
+
 TEST_F(OutMailQueueTest, NothingIsGivenUpBeforeItsTurn) {
     add("old", -1000, -900);
     add("older", -2000);

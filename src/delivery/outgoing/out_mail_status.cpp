@@ -103,7 +103,7 @@ OutMailStatus OutMailStatus::parse(std::string_view text) {
         served.loadAddress(section->getSectionAt(place), "address");
         loadRecipient(section->getSectionAt(place), served);
         hasMember |= served.isMember;
-        status.sentTo.push_back(std::move(served));
+        if (served.concernsSender) status.sentTo.push_back(std::move(served));
     }
     for (std::size_t i = 0; i < isServed.size(); ++i) {
         const SettingsFileIni& entry = section->getSectionAt(i);

@@ -67,7 +67,7 @@ struct OutMailStatus : OutMailEnvelope {
         unsigned turn = 0;  // a server has given up at him, and he comes after all with a smaller one
     };
     std::vector<Waiting> notSentTo;
-    std::vector<EmailAddress> sentTo;
+    std::vector<EmailAddress> sentTo;            // of whom the sender hears
     std::vector<Waiting> givenUp;                // whom the sender has named, for a confirmation
     platform::FileTime lastSendAttemptTime = 0;  // UTC; 0 while somebody waits for his first one
     unsigned sendAttemptCount = 0;               // of whoever had the fewest

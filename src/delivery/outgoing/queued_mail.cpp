@@ -200,14 +200,14 @@ void QueuedMail::noteServed(const std::vector<EmailAddress>& recipients, bool ke
         Place& place = places_[found.front()];
         move(place, Stage::left);
         lines += OutMailStatus::servedLine(place.inFile);
-        sentTo_.push_back(place.address);
+        if (place.address.concernsSender) sentTo_.push_back(place.address);
         // Once one member of a mailing list has it, it goes back to nobody.
         if (!place.address.isMember || std::exchange(memberHasIt_, true)) continue;
         for (Place& other : places_)
             if (other.address.isMember) other.address.sentOnBy.clear();
     }
     // The queue does the same in the end, and looks whether it worked.
-    if (count(Stage::left) == places_.size() && !kept)
+    if (count(Stage::left) == places_.size() && (!kept || sentTo_.empty()))
         (void)removeFiles();
     else if (files_ != Files::removed)
         (void)append(lines);
@@ -264,7 +264,8 @@ std::vector<QueuedMail::Waiting> QueuedMail::getPutOff() const {
     const std::scoped_lock hold(lock_);
     std::vector<Waiting> putOff;
     for (const Place& place : places_)
-        if (place.stage == Stage::waits && !place.isAskedFor && place.known.lastAttempt != 0)
+        if (place.stage == Stage::waits && !place.isAskedFor && place.known.lastAttempt != 0 &&
+            place.address.concernsSender)
             putOff.push_back({place.address, place.known.outcome});
     return putOff;
 }

@@ -86,7 +86,7 @@ public:
 
     OutMailStatus getStatus() const;                                                     // as of now
     std::vector<Waiting> getWaiting(const std::vector<EmailAddress>& recipients) const;  // of these
-    std::vector<Waiting> getPutOff() const;  // who was tried and waits for another time
+    std::vector<Waiting> getPutOff() const;  // of whom the sender hears: who was tried and waits for another time
     bool hasWaiting() const;
     bool isServed() const;  // nobody waits or is being given up
 

@@ -172,7 +172,7 @@ void FailureTagProcessor::setContextFromEmail(const IPAddress& fromIp, const Ema
     email_ = email;
     reader_ = &email->getReader();
     from_ = email->getEnvelopeSender();
-    recipients_.assign(email->getRecipients().begin(), email->getRecipients().end());
+    std::ranges::copy_if(email->getRecipients(), std::back_inserter(recipients_), &Recipient::concernsSender);
 }
 void FailureTagProcessor::setContextFromReader(const IPAddress& fromIp, const EmailAddress& administrator,
                                                const MailReader* reader, const std::vector<EmailAddress>& recipients,

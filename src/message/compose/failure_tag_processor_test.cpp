@@ -27,6 +27,9 @@ TEST(FailureTagProcessorTest, SaysWhatItKnowsAboutAMessage) {
     mail->setEnvelopeSender(EmailAddress("bounce@example.org"));
     for (const char* to : {"d@example.org", "e@example.org"})
         ASSERT_TRUE(mail->addRecipient(EmailAddress(to, "Name"), 10, true));
+    Recipient hidden("private@example.org");  // to whom somebody redirects
+    hidden.concernsSender = false;
+    ASSERT_TRUE(mail->addRecipient(hidden, 10, true));
     mail->setSMTPFromHost("client.example.org");
     mail->fromPersonalData().surname = "Smith";
     mail->addCustomEvent("ORIGIN-SMTP");
