@@ -12,6 +12,7 @@
 #include "core/text/json.h"
 #include "http/http_request.h"
 #include "http/http_response.h"
+#include "net/tcp_socket.h"
 #include "platform/wake_up.h"
 namespace ovx {
 class SessionLinks;
@@ -29,6 +30,10 @@ struct HTTPCall {
     bool isByLink = false;                      // one of them opened the session, for this request alone
     SharedPlaces::Guest* connection = nullptr;  // that the reply goes to, in the tables of its service
     std::vector<std::shared_ptr<void>> heldUntilSent = {};
+    const TCPSocket* client = nullptr;  // who waits for the reply
+
+    // Nobody will read the reply: work that takes long asks this now and then, and ends.
+    bool isInVain() const { return stop.isSet() || (client && client->hasPeerLeft()); }
 };
 
 // Answers the calls to one name below "\api\". It is made for a single request.

@@ -53,7 +53,8 @@ void ServiceHTTPHandler::answerRequest() {
                   .localIp = localIp(),
                   .tls = isTLSActive(),
                   .stop = stopSignal(),
-                  .connection = &place()};
+                  .connection = &place(),
+                  .client = &connection()};
     sessions_.handleRequest(call);
     if (call.loggedIn) holdBy(call.user);
     hasAnswered_ = true;

@@ -198,6 +198,10 @@ void TCPSocket::adopt(int fd, State state) {
     }
 }
 
+bool TCPSocket::hasPeerLeft() const {
+    pollfd peer{fd_, POLLRDHUP, 0};
+    return ::poll(&peer, 1, 0) > 0;
+}
 void TCPSocket::setMoreToCome(bool on) {
     if (!isConnected() || std::exchange(hasMoreToCome_, on) == on) return;
     const int value = on;

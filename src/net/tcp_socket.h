@@ -77,6 +77,7 @@ public:
                           std::chrono::milliseconds patience = {});
 
     bool isConnected() const { return state_ == State::connected; }
+    bool hasPeerLeft() const;  // it says no more, and most then hear no more either
     bool isListening() const { return state_ == State::listening; }
     const IPAddress& getRemoteIp() const { return remoteIp_; }
     const IPAddress& getLocalIp() const { return localIp_; }

@@ -4,6 +4,7 @@
 #include "platform/clock.h"
 #include "service/mail_send_usage.h"
 #include "testing/full_disk.h"
+#include "testing/test_waiting.h"
 #include "testing/webmail/test_web_mail.h"
 #include "webmail/visitors/signup_use.h"
 namespace ovx {
@@ -166,6 +167,23 @@ TEST_F(WebMailTest, ASignUpThatIsNotSavedLeavesNoAccount) {
         EXPECT_TRUE(platform::folderIsAbsent(file("example.com\\new")));
     }
     EXPECT_EQ(signUp("new"), "");
+}
+
+// As when somebody goes on to another folder: that one waits for the session.
+TEST_F(WebMailTest, ASearchEndsWhenNobodyWaitsForIt) {
+    deliver("ann", "Inbox", "Subject: needle\r\n\r\n");
+    logIn("ann");
+    ASSERT_EQ(countIn("Inbox"), 1u);
+    TCPSocket page;
+    ASSERT_TRUE(page.connectTo(IPAddress("127.0.0.1"), std::uint16_t(port())));
+    page.setMoreToCome(true);  // so the request arrives together with its end
+    ASSERT_TRUE(
+        page.send("GET /api/folder?folder=Inbox&searchText=needle&searchMode=searchSubject HTTP/1.1\r\n"
+                  "Authorization: " +
+                  sessionId + "\r\n\r\n"));
+    page.close();
+    EXPECT_TRUE(waitUntil([&] { return log().find("searchText=needle") != std::string::npos; }));
+    EXPECT_EQ(get("folder").get("data").get("params").get("searchText").asText(), "");
 }
 
 TEST_F(WebMailTest, WhatCannotBeReadIsNotSavedOver) {

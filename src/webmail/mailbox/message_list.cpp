@@ -32,7 +32,12 @@ bool changeSearch(WebMailApiSession& api, FolderView& view) {
     const auto& shown = view.search();
     if (text.empty() || (shown && equalsNoCase(shown->text, text) && equalsNoCase(shown->mode, mode))) return false;
 
-    api.account().inTurn([&] { view.setSearch(searchFolder(api.account(), view.listing(), text, mode)); });
+    const auto isInVain = [&] { return api.call().isInVain(); };
+    api.account().inTurn([&] {
+        auto search = searchFolder(api.account(), view.listing(), text, mode, isInVain);
+        if (!isInVain()) view.setSearch(std::move(search));
+    });
+    if (isInVain()) return false;
     const std::string found = uintToString(shown ? shown->hits.size() : 0);
     api.log().logResult("Search", "Directory=" + view.getName() + ", Phrase=" + text + ", Found=" + found, true);
     return true;

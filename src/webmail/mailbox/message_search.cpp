@@ -92,7 +92,8 @@ private:
 }  // namespace
 
 std::optional<FolderView::Search> searchFolder(AccountControl& account, const AccountSubDirState& folder,
-                                               const std::string& text, const std::string& mode) {
+                                               const std::string& text, const std::string& mode,
+                                               const std::function<bool()>& isInVain) {
     const auto matches = equalsNoCase(mode, "searchSubject")      ? &Searcher::isInSubject
                          : equalsNoCase(mode, "searchHeader")     ? &Searcher::isInHeader
                          : equalsNoCase(mode, "searchEntireMail") ? &Searcher::isAnywhere
@@ -100,8 +101,10 @@ std::optional<FolderView::Search> searchFolder(AccountControl& account, const Ac
     if (!matches) return {};
     FolderView::Search search{text, mode, {}};
     Searcher searcher(account, text);
+    bool hasEnded = false;
     folder.mails().each([&](const MailState& mail) {
-        if ((searcher.*matches)(mail)) search.hits.insert(mail.uid);
+        hasEnded = hasEnded || isInVain();
+        if (!hasEnded && (searcher.*matches)(mail)) search.hits.insert(mail.uid);
     });
     return search;
 }
