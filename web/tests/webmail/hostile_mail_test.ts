@@ -72,6 +72,7 @@ journey("a mail made to attack runs nothing and learns no session", usual, (page
         await waitUntil("the remote picture", () => heard.some((request) => request.startsWith("/picture")));
         assert.equal(await page.getByText("Harmless words").count(), 0);
         assert.doesNotMatch((await page.locator(".body-frame").getAttribute("sandbox"))!, /scripts|forms/);
+        await page.pdf(); // prints the mail outside its frame
         await page.locator(".body-frame").focus();
         await page.keyboard.press("Control+a");
         await page.keyboard.press("Control+c"); // fetches the pictures that the server has lent

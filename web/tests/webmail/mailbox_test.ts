@@ -322,6 +322,16 @@ journey(
     },
 );
 
+journey("a printed letter begins on the first sheet and is parted between its lines", usual, async (page, server) => {
+    const lines = '<p style="height: 14cm">Words</p>'.repeat(3);
+    await receive(server, mail("Apples", textPart(lines, "html")));
+    await visit(page);
+    await row(page, "Apples").click();
+    await body(page).getByText("Words").first().waitFor();
+    const sheets = (await page.pdf({ format: "A4" })).toString("latin1").match(/\/Type \/Page\b/g);
+    assert.equal(sheets?.length, 2);
+});
+
 journey(
     "on a phone one pane shows at a time, and none is wider than the screen",
     usual,

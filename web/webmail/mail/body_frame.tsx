@@ -27,6 +27,9 @@ html:not(.text, .source) :is(body, p, div, section, article, center, h1, h2, h3,
 .text pre.columns { font: 13px/1.55 ui-monospace, monospace }
 .quoted, .absent { color: var(--quote) }
 .source pre { margin: 0; font: 12.5px/1.5 ui-monospace, monospace; overflow-wrap: anywhere }
+@media print {
+    html { overflow: visible }
+}
 @media (prefers-color-scheme: dark) {
     html:not(.paper) { color: #e9ebf1; --link: #a2b2ff; --quote: #9ba2b4 }
     .html :not(a) { color: inherit !important; background: none !important }
@@ -54,6 +57,21 @@ export function BodyFrame({ message }: { message?: Message }) {
         return () => observer.disconnect();
     }, [page, message]);
 
+    // A frame is not parted among sheets of paper, so its document is printed in its place.
+    const paper = useRef<HTMLDivElement>(null);
+    useLayoutEffect(() => {
+        if (!page) return;
+        const root = paper.current!.shadowRoot ?? paper.current!.attachShadow({ mode: "open" });
+        const begin = () => root.replaceChildren(document.importNode(page.documentElement, true));
+        const end = () => root.replaceChildren();
+        addEventListener("beforeprint", begin);
+        addEventListener("afterprint", end);
+        return () => {
+            removeEventListener("beforeprint", begin);
+            removeEventListener("afterprint", end);
+        };
+    }, [page]);
+
     function loaded() {
         const inner = frame.current!.contentDocument!;
         inner.addEventListener("click", (event) => {
@@ -69,15 +87,18 @@ export function BodyFrame({ message }: { message?: Message }) {
         setPage(inner);
     }
     return (
-        <iframe
-            ref={frame}
-            class="body-frame"
-            title="Text of the message"
-            sandbox={sandbox}
-            srcdoc={emptyPage}
-            referrerpolicy="no-referrer"
-            onLoad={loaded}
-        />
+        <>
+            <iframe
+                ref={frame}
+                class="body-frame"
+                title="Text of the message"
+                sandbox={sandbox}
+                srcdoc={emptyPage}
+                referrerpolicy="no-referrer"
+                onLoad={loaded}
+            />
+            <div ref={paper} class="body-on-paper" />
+        </>
     );
 }
 
