@@ -61,6 +61,20 @@ TEST_F(WebMailTest, MailThatTheSorterRefusesIsNotSent) {
     EXPECT_TRUE(systems.sendUsage.checkSendingOn("ann@example.com", {.mails = 1}));
 }
 
+TEST_F(WebMailTest, ADraftThatStaysIsWrittenAndSentAgain) {
+    set([](WebMailSettings& s) { s.useDeleteDraftsAfterSend = false; });
+    logIn("ann");
+    const std::string form = "to=bob@example.com&body=Hello";
+    const auto uid = post("composesavedraft", form).get("data").get("uid").asInt();
+    for (const std::size_t sent : {1, 2}) {
+        const JsonValue draft = get("compose?folder=Drafts&mode=edit&uid=" + std::to_string(uid)).get("data");
+        const std::string numbers =
+            "&number=" + std::to_string(draft.get("number").asInt()) + "&sentAs=" + draft.get("sentAs").asText();
+        EXPECT_EQ(errorOf("composesend", form + numbers), "");
+        EXPECT_EQ(sorter.texts.size(), sent);
+    }
+}
+
 TEST_F(WebMailTest, AReadReceiptIsAMailLikeOthersThatItsReaderSends) {
     const auto setGroup = [&](bool mayWriteOut, unsigned mails) {
         Group group = registry.groups[0];

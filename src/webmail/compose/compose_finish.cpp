@@ -34,13 +34,13 @@ void logDeletion(const WebMailApiSession& api, const WebMailCompose::StoredDraft
 
 // Wherever it lies then, it is no draft any more, and nobody needs to read it.
 void endSentDraft(WebMailApiSession& api, const WebMailCompose::StoredDraft& draft) {
+    if (!api.settings().useDeleteDraftsAfterSend) return;  // it may be sent again
     AccountControl& account = api.account();
     const auto end = [&](const std::string& folder, std::uint32_t uid) {
         return account.changeFlags(webMailClient, folder, {uid}, {.set = MailFlags::seen, .clear = MailFlags::draft});
     };
     if (end(draft.folder, draft.uid)) {
-        if (api.settings().useDeleteDraftsAfterSend)
-            logDeletion(api, draft, account.deleteEmailsByUid(webMailClient, {draft.uid}, draft.folder, false).status);
+        logDeletion(api, draft, account.deleteEmailsByUid(webMailClient, {draft.uid}, draft.folder, false).status);
         return;
     }
     // Another tab or mail program may have moved it since.

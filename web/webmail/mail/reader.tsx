@@ -174,7 +174,7 @@ function Head({ view, message }: { view: View; message: Message }) {
             </header>
             {message.isDraft && !part && (
                 <Notice actions={<Button label="Continue writing" look="primary" onClick={write("edit", view)} />}>
-                    This draft has not been sent.
+                    This is a draft.
                 </Notice>
             )}
             {message.lacksWebPictures && (
