@@ -153,19 +153,15 @@ Status AccountDataFile::saveQuietly() {
     const Status status = accessStatus(write());
     if (counters.updateVal >= 0xFFFFFFFE) counters.updateVal = 0;
     if (!status) {
-        // It may be in force all the same, since a later step has failed.
-        if (const auto content = platform::readFile(path())) {
-            SettingsFileIni file;
-            file.parse(*content);
-            saved_ = AccountData::read(file, *group_);
-            countersLength_ = 0;
-        }
         data_.choices = saved_.choices;
         counters.mailUidsReserved = saved_.counters.mailUidsReserved;
         counters.diskRun = saved_.counters.diskRun;
-        counters.lastDeliveredMailId = saved_.counters.lastDeliveredMailId;
-        counters.redirectionCycleIndex = saved_.counters.redirectionCycleIndex;
-        counters.noRoomToldTime = saved_.counters.noRoomToldTime;
+        // Perhaps they are in the file all the same, and only a later step has failed.
+        SettingsFileIni file;
+        const AccountData there = file.load(path()) ? AccountData::read(file, *group_) : saved_;
+        counters.lastDeliveredMailId = there.counters.lastDeliveredMailId;
+        counters.redirectionCycleIndex = there.counters.redirectionCycleIndex;
+        counters.noRoomToldTime = there.counters.noRoomToldTime;
     }
     log_.logDebugResult("Save Account Data", status.cause(), bool(status));
     return status;
@@ -191,6 +187,7 @@ platform::Done AccountDataFile::write() {
         data_.write(file);
         written = platform::replaceFile(path(), file.text());
         if (!written) return written.cause();
+        countersLength_ = first.size();
         const bool isPromised = reserves || data_.choices != saved_.choices;
         if (const auto kept = isPromised ? platform::flushFolder(folder_) : platform::Done(); !kept) return kept;
         saved_.choices = data_.choices;
@@ -198,7 +195,6 @@ platform::Done AccountDataFile::write() {
     }
     saved_.counters = counters;
     time_ = *written;
-    countersLength_ = first.size();
     return {};
 }
 

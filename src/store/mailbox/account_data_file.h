@@ -37,8 +37,8 @@ public:
 
     AccountData& operator*() { return data_; }
     AccountData* operator->() { return &data_; }
-    // Writes the data and notes the change. When that fails, folders, subscriptions, options and the notes of the last
-    // delivery are as the file has them: as before, or as they were to be.
+    // Writes the data and notes the change. When that fails, folders, subscriptions and options are as they were
+    // before, and the notes of the last delivery as the file has them.
     Status save();
     Status saveQuietly();  // what nobody watches for
 
