@@ -21,7 +21,7 @@ struct OutMailHolder {
     std::string customer;  // among whose places it is, too; empty where there is but one customer
 
     static constexpr std::string_view strangers = "*";  // all of them are one customer
-    // So is what they have somebody's accounts and lists send on: it takes no place of what he writes himself.
+    // What they have the accounts and lists of a customer send on is his, but takes no place of what he writes himself.
     static std::string sendingOn(const std::string& customer) { return ">" + customer; }
     const std::string& party() const { return customer.empty() ? name : customer; }  // that takes turns with others
     auto operator<=>(const OutMailHolder&) const = default;
