@@ -1,8 +1,9 @@
 import type { ComponentChildren, JSX } from "preact";
 import { useRef, useState } from "preact/hooks";
+import { Problem } from "./api";
 import { classes } from "./format";
 import { Icon, type IconName } from "./icons";
-import { attempt } from "./messages";
+import { attempt, complain } from "./messages";
 
 export interface ButtonProps {
     label: string;
@@ -133,6 +134,14 @@ export function SearchBox({
     );
 }
 
+/** A browser makes of a folder a file that nobody can read. */
+function filesOf({ items, files }: DataTransfer): File[] {
+    const dropped = [...items].filter(({ kind }) => kind === "file");
+    const isFolder = dropped.map((item) => item.webkitGetAsEntry()?.isDirectory);
+    if (isFolder.includes(true)) complain(new Problem("A folder cannot be added. Drop the files that it holds."));
+    return [...files].filter((_, at) => !isFolder[at]);
+}
+
 /** Takes the files that are dropped on its content. */
 export function DropZone({
     text,
@@ -151,7 +160,7 @@ export function DropZone({
         event.stopPropagation();
         depth.current = event.type === "drop" ? 0 : depth.current + step;
         setOver(depth.current > 0);
-        if (event.type === "drop") onFiles([...event.dataTransfer.files]);
+        if (event.type === "drop") onFiles(filesOf(event.dataTransfer));
     };
     return (
         <div

@@ -98,6 +98,15 @@ export async function dropFile(target: Locator, name: string, content: string) {
     await target.dispatchEvent("drop", { dataTransfer });
 }
 
+/** As a person does it: of a folder a browser gives a page no more than its name. */
+export async function dropFromDesktop(target: Locator, file: string) {
+    const { x, y } = (await target.boundingBox())!;
+    const data = { items: [], files: [file], dragOperationsMask: 1 };
+    const browser = await target.page().context().newCDPSession(target.page());
+    for (const type of ["dragEnter", "dragOver", "drop"] as const)
+        await browser.send("Input.dispatchDragEvent", { type, x, y, data });
+}
+
 /** The name and content of what a click downloads. */
 export async function downloaded(page: Page, opener: Locator): Promise<[string, string]> {
     const [download] = await Promise.all([page.waitForEvent("download"), opener.click()]);

@@ -10,6 +10,7 @@ import {
     attach,
     body,
     dropFile,
+    dropFromDesktop,
     editor,
     expectPictures,
     expectSubjects,
@@ -121,6 +122,8 @@ journey("answers go to the right people, about the right message", usual, async 
     await slow.continue();
     await fillIn(page, { To: "bob@example.org" });
     await dropFile(editor(page), "dropped.txt", "let go");
+    await dropFromDesktop(editor(page), server.folder);
+    await told(page, "A folder cannot be added.");
     await button(page, "Remove dropped.txt").waitFor();
     await send(page);
     const sent = await arrived(server, "bob");
