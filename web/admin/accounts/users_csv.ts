@@ -115,6 +115,7 @@ export async function importUsers(domain: string, reload: () => Promise<void>) {
     if (!source?.file || !proposal) return;
     const { file } = source;
     const { columns, isIndexes } = proposal;
+    let running: Promise<Outcome> | undefined;
     let outcome: Outcome | undefined;
     await formDialog({
         title: "Which column holds what?",
@@ -134,14 +135,14 @@ export async function importUsers(domain: string, reload: () => Promise<void>) {
                 useEnabled: !!values.enabledField,
                 useDir: !!values.dirField,
             };
-            outcome = await uploadFile("importuserscsv", file, {
-                ...values,
-                ...uses,
-                indexes,
-                phase: "commit",
-            });
+            running = uploadFile<Outcome>("importuserscsv", file, { ...values, ...uses, indexes, phase: "commit" });
+            outcome = await running.finally(() => (running = undefined));
         },
     });
+    if (running) {
+        tell("The import goes on. You are told when it has ended.");
+        outcome = await running;
+    }
     refreshStatusSoon();
     await reload();
     if (outcome) report(outcome);

@@ -4,7 +4,7 @@ import { once } from "node:events";
 import fs from "node:fs";
 import net from "node:net";
 import path from "node:path";
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, pickFile, told } from "../browser";
 import { waitUntil } from "../server";
 import {
@@ -204,7 +204,14 @@ journey("users are imported, moved, cloned, renamed and exported", setup(), asyn
     await field(page, "The first row").selectOption({ label: "Is a user like the others" });
     await field(dialog(page), "User").selectOption({ index: 1 });
     await field(dialog(page), "Password").selectOption({ index: 2 });
-    await answer(page, "Import");
+    let held: Route | undefined;
+    await page.route("**/api/importuserscsv?*", (route) => void (held = route), { times: 1 });
+    await button(dialog(page), "Import").click();
+    const slow = await waitUntil("the request", () => held);
+    await button(dialog(page), "Cancel").click();
+    await answer(page, "Discard");
+    await told(page, "The import goes on.");
+    await slow.continue();
     await told(page, "1 user imported.");
 
     await field(page, "Select all").check();
