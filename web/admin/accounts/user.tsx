@@ -115,7 +115,11 @@ const tabs: Tabs<UserRecord> = {
         ),
         section("Auto response", "Such as a note that the user is away."),
         switched(
-            flag("enableAutoResponse", "Send an auto response"),
+            flag(
+                "enableAutoResponse",
+                "Send an auto response",
+                "Only to email that stays here, not to what is redirected without a copy.",
+            ),
             field(
                 "autoResponseSubject",
                 "Subject",

@@ -11,7 +11,13 @@ export function forwardingRows<
         { heading: "Forwarding", shown: (values) => values.canEditRedirections },
         { key: "useRedirection", label: "Forward incoming mail", kind: toggle },
         { key: addresses, label: "Forward to", kind, hint: "One address to a line.", required: true, ...dependent },
-        { key: "useStillDeliver", label: "Keep a copy in this mailbox", kind: toggle, ...dependent },
+        {
+            key: "useStillDeliver",
+            label: "Keep a copy in this mailbox",
+            kind: toggle,
+            hint: "Only mail that stays here is answered automatically.",
+            ...dependent,
+        },
         {
             key: inTurn,
             label: "Take turns",

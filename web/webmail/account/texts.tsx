@@ -88,7 +88,7 @@ const responseTable: Table<ResponseValues> = [
         key: "useAutoResponse",
         label: "Answer incoming mail automatically",
         kind: toggle,
-        hint: "For the time that you are away.",
+        hint: "For the time that you are away. Mail that is forwarded without a copy here is not answered.",
     },
     {
         key: "subject",
