@@ -9,8 +9,8 @@ namespace ovx {
 namespace {
 
 constexpr std::string_view lists[] = {"ol", "ul"};  // whose marks stand where the text of their items begins
-constexpr std::string_view blocks[] = {"blockquote", "body", "dd", "div", "dt",  "h1", "h2", "h3",
-                                       "h4",         "h5",   "h6", "p",   "pre", "td", "th"};
+constexpr std::string_view blocks[] = {"article", "blockquote", "body", "center", "dd", "div", "dt",      "h1", "h2",
+                                       "h3",      "h4",         "h5",   "h6",     "p",  "pre", "section", "td", "th"};
 constexpr std::string_view empty[] = {"br", "col", "hr", "img", "wbr"};
 
 bool isIn(const auto& names, std::string_view name) { return std::ranges::find(names, name) != std::end(names); }

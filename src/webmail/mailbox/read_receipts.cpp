@@ -57,10 +57,9 @@ ReceiptStep receiptStepFor(WebMailApiSession& api, const OpenMessage& message) {
 
 std::string_view sendReadReceipt(WebMailApiSession& api, const OpenMessage& message, bool manual) {
     constexpr std::string_view action = "Send Read Receipt";
-    if (!api.mayWriteTo(message.reader().getEnvelope().getReadReceiptAddress()))
-        return "errorSendFailedExternalRelaying";
     auto receipt = composeReceipt(api, message.reader(), manual);
     if (!receipt) return {};
+    if (!api.mayWriteTo((*receipt)->getRecipient(0))) return "errorSendFailedExternalRelaying";
     const WayOut wayOut(api);
     if (const auto refusal = wayOut.findRefusal(**receipt)) {
         api.log().logResult(action, refusal->reason, false);
