@@ -19,9 +19,10 @@ struct SpecialFolders {
     std::string inbox{inboxName}, drafts, sent, deleted, archive, junk;
 };
 
-// Who fetches a picture from the web tells its sender that he has read the mail. Of junk nobody does, unless he asks.
+// Who fetches a picture from the web tells its sender that he has read the mail. In the folder for junk nobody does
+// unless he asks, whether or not there is a button that moves mail there.
 inline bool showsWebPictures(WebMailApiSession& api) {
-    return !equalsNoCase(api.folder().getName(), SpecialFolders(api).junk) || api.query("webPictures") == "true";
+    return !equalsNoCase(api.folder().getName(), api.settings().junkButtonToDir) || api.query("webPictures") == "true";
 }
 
 }  // namespace ovx
