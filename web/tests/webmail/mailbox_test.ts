@@ -154,7 +154,7 @@ journey("an open draft that the page does not list is not asked for again and ag
     await told(page, "The draft is saved.");
     const draft = new URL(page.url()).searchParams.get("uid");
     await page.goto(`/mail?folder=Drafts&search=Bananas&uid=${draft}`);
-    await page.getByText("This draft has not been sent.").waitFor();
+    await page.getByText("This is a draft.").waitFor();
     let asked = 0;
     page.on("request", (request) => (asked += Number(request.url().includes("/api/email?"))));
     await page.waitForTimeout(2000);
