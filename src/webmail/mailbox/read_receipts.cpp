@@ -58,7 +58,7 @@ ReceiptStep receiptStepFor(WebMailApiSession& api, const OpenMessage& message) {
 std::string_view sendReadReceipt(WebMailApiSession& api, const OpenMessage& message, bool manual) {
     constexpr std::string_view action = "Send Read Receipt";
     auto receipt = composeReceipt(api, message.reader(), manual);
-    if (!receipt) return {};
+    if (!receipt) return "errorSendFailed";
     if (!api.mayWriteTo((*receipt)->getRecipient(0))) return "errorSendFailedExternalRelaying";
     const WayOut wayOut(api);
     if (const auto refusal = wayOut.findRefusal(**receipt)) {
