@@ -194,7 +194,7 @@ private:
     void fail(std::string text, const Status& failure) {
         ToolLogLine line = ToolLogLine::of(std::move(text), failure);
         if (line.code == MessageId::invalidPassword)
-            line.cause = "at most 50 letters without accents, digits, blanks and" + std::string(passwordMarks);
+            line.cause = "at most 50 of these: a to z, A to Z, 0 to 9, blanks and" + std::string(passwordMarks);
         tool_.addLine(std::move(line));
         count(&Counts::failed);
     }

@@ -82,7 +82,7 @@ TEST_F(AdminAccountsTest, ImportsUsers) {
 
     EXPECT_EQ(admin.upload("importuserscsv", {{"file", "u.csv", newUsers}}, mapping).text(),
               R"j({"data":{"errors":["Create User (no/good@a.com): Invalid user name.",)j"
-              R"j("Create User (cal@a.com): Invalid password. (at most 50 letters without accents, digits, )j"
+              R"j("Create User (cal@a.com): Invalid password. (at most 50 of these: a to z, A to Z, 0 to 9, )j"
               R"j(blanks and !$%^&()+={}~#[]',`@_-.?*)"],"failed":2,)j"
               R"("filename":"u.csv","imported":1,"isIndexes":false,"skipped":1,"stage":4,"total":4}})");
     EXPECT_EQ(users("c.com"), "bob/staff ");

@@ -298,6 +298,7 @@ journey(
             ["שלום three", "<ul><li>שלום three</li></ul>", true],
             ["four שלום", "<div dir=rtl><p>four שלום</p></div>", true],
             ["שלום five", "<div dir=ltr><p>שלום five</p></div>", false],
+            ["שלום item", "<ul><li>Hello</li><li>שלום item</li></ul>", true],
             ["שלום six", "<div dir=auto><p>Hello</p><p>שלום six</p></div>", true],
         ] as const;
         const subject = "שלום PDF";

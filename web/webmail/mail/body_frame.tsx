@@ -21,8 +21,10 @@ img { max-width: 100%; object-fit: contain }
 pre { white-space: pre-wrap }
 hr { border: 0; border-top: 1px solid #8885 }
 blockquote { margin: 0.6em 0; padding-left: 1em; border-left: 2px solid #8886 }
-html:not(.text, .source) :is(body, p, div, section, article, center, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, th, td) { unicode-bidi: var(--directed, plaintext) }
+html:not(.text, .source) :is(body, p, div, section, article, center, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, th, td, li) { unicode-bidi: var(--directed, plaintext) }
+li { text-align: -webkit-match-parent; text-align: match-parent }
 :is(${directed}) { --directed: isolate }
+[dir=auto i] { --directed: plaintext }
 .text pre { margin: 0; font: inherit; overflow-wrap: anywhere; unicode-bidi: plaintext }
 .text pre.columns { font: 13px/1.55 ui-monospace, monospace }
 .quoted, .absent { color: var(--quote) }
