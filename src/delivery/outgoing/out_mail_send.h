@@ -23,7 +23,7 @@ protected:
     virtual bool bringsMail() const { return true; }  // else it only asks who would be taken
 
 private:
-    // Whoever has been served leaves the list.
+    // Whoever has been served leaves the list, and who alone was refused the text.
     struct Errand {
         std::string domain;  // "<any>" for those of all domains that go to one relay
         std::vector<EmailAddress> recipients;

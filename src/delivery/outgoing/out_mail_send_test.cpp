@@ -219,12 +219,13 @@ TEST_F(OutMailSendTest, SplitsManyRecipientsAndSavesWhatIsDone) {
 TEST_F(OutMailSendTest, MailWithoutASenderGoesToOneAfterTheOther) {
     sender = "";
     server.answer("RCPT TO:<b@", {"550 nobody"});
-    server.answer(".", {"250 OK", "554 not for me", "250 OK"});
+    server.answer(".", {"250 OK", "554 not for me", "451 come again", "250 OK"});
     deliver({"a@one.example", "b@one.example", "c@one.example", "d@one.example", "e@one.example"});
     EXPECT_EQ(talkOf(server),
               "(connection)|EHLO|MAIL|RCPT|DATA|RSET|MAIL|RCPT|RCPT|DATA|RSET|MAIL|RCPT|DATA|RSET|MAIL|RCPT|DATA|QUIT");
-    EXPECT_THAT(waiting(), ElementsAre("b@one.example: Rejected with: 550 nobody",
-                                       "c@one.example: Rejected with: 554 not for me"));
+    EXPECT_THAT(waiting(),
+                ElementsAre("b@one.example: Rejected with: 550 nobody", "c@one.example: Rejected with: 554 not for me",
+                            "d@one.example: Rejected with: 451 come again"));
 }
 
 // Providers end the conversation at one recipient too many, with a word or without.

@@ -206,20 +206,21 @@ void OutMailSend::Session::transferMail() {
             return void(fail(bodyFailed));
         }
         if (!awaitReply(true)) return offerFewerNextTime();
-        if (isForOne && code_ / 100 == 5) {  // it is his own word, and the others hear theirs
-            log("Transaction rejected with: " + reply_);
-            send_.note(errand_, accepted_, 0, refusalOfOne());
-        } else if (!isAccepted()) {
-            return refuseTransaction(next);
-        } else {
+        if (isAccepted()) {
             log("Transaction completed, sent to " + uintToString(accepted_.size()) + " of " + uintToString(total) +
                     " recipients successfully.",
                 true);
-            complete(next);
+            send_.noteServed(accepted_);
+        } else if (isForOne && code_ != 421) {  // it is his own word, and the others hear theirs
+            log("Transaction rejected with: " + reply_);
+            send_.note(errand_, accepted_, 0, refusalOfOne());
+        } else {
+            return refuseTransaction(next);
         }
+        complete(next);
         if (next == recipients.size()) return sayGoodbye();
         batchStart_ = next;
-        errand_.isContinued = isAccepted();  // unless it goes on here: many servers limit what one connection may bring
+        errand_.isContinued = true;  // unless it goes on here: many servers limit what one connection may bring
         upToData_.emplace(send_, send_.getTimeout());
         if (!say("RSET")) return;
         if (!isAccepted()) return void(reject());
@@ -287,7 +288,6 @@ bool OutMailSend::Session::sendBody(FileAccessTxt& body) {
 }
 
 void OutMailSend::Session::complete(std::size_t& next) {
-    send_.noteServed(accepted_);
     const auto offered = errand_.recipients.begin() + std::ptrdiff_t(next);
     const auto left = std::remove_if(errand_.recipients.begin(), offered, [&](const EmailAddress& recipient) {
         return std::ranges::any_of(accepted_, [&](const auto& served) { return served.isSameAddress(recipient); });
