@@ -156,9 +156,10 @@ Status AccountDataFile::saveQuietly() {
         data_.choices = saved_.choices;
         counters.mailUidsReserved = saved_.counters.mailUidsReserved;
         counters.diskRun = saved_.counters.diskRun;
-        // Perhaps they are in the file all the same, and only a later step has failed.
+        // Perhaps they are in the file all the same, and only a later step has failed. Where nobody can say, a mail
+        // stays.
         SettingsFileIni file;
-        const AccountData there = file.load(path()) ? AccountData::read(file, *group_) : saved_;
+        const AccountData there = file.load(path()) ? AccountData::read(file, *group_) : data_;
         counters.lastDeliveredMailId = there.counters.lastDeliveredMailId;
         counters.redirectionCycleIndex = there.counters.redirectionCycleIndex;
         counters.noRoomToldTime = there.counters.noRoomToldTime;
