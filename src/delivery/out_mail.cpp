@@ -130,7 +130,9 @@ OutMailHolder OutMail::senderOf(const Email& mail) const {
     const bool isStrangers = !envelope.senderTrusted || envelope.isStrangersText || envelope.isServersText;
     const bool isFromStranger = envelope.login.empty() && isStrangers;
     if (!SharedPlaces::isAccount(name)) return {name, isFromStranger ? std::string(OutMailHolder::strangers) : name};
-    return {name, isFromStranger ? OutMailHolder::sendingOn(customerOf(name)) : customerOf(name)};
+    const std::string customer = customerOf(name);
+    if (!isFromStranger) return {name, customer};
+    return {name, envelope.isServersText ? OutMailHolder::answering(customer) : OutMailHolder::sendingOn(customer)};
 }
 bool OutMail::hasRoom(const OutMailHolder& holder) const {
     const auto countHeldBy = [&](const OutMailHolder& one) NEEDS_LOCK(lock_) {

@@ -72,6 +72,10 @@ TEST_F(OutMailPlaces, WhoeverHasNoneHasRoom) {
          100,
          {{"stranger>x#@d#.org", 99, 80}, {"stranger>eve@b.org", 3, 3}, {"answer of eve@b.org", 2, 2}}},
         {"a bad customer's answers", true, 100, {{"answer of x#@d#.org", 99, 80}, {"stranger>eve@b.org", 3, 3}}},
+        {"answers to strangers",
+         false,
+         100,
+         {{"answer of x#@a.com", 99, 80}, {"stranger>ann@a.com", 3, 3}, {"ann@a.com", 2, 2}}},
         {"strangers alone", false, 100, {{"stranger", 99, 34}, {"stranger>ann@a.com", 9, 9}, {"ann@a.com", 9, 9}}},
     };
     const Registry alone = registry;
