@@ -88,6 +88,8 @@ TEST(IMAP4FlagLists, NameWhatClientsMaySet) {
         {"(\\Seen \\Deleted) x", false, 0x21, 2},
         {"(\\seen)", false, 0x01, 1},
         {"(\\Answered \\Flagged \\Draft $MDNSent)", false, 0xC6, 1},
+        {"($Forwarded \\Seen NonJunk)", false, 0x01, 1},
+        {"($Forwarded)", true, {}, 1},
         {"()", false, 0, 1},
         {"(\\Recent)", false, {}, 1},
         {"(\\Seen", false, {}, 1},

@@ -131,7 +131,9 @@ std::optional<std::uint32_t> parseFlagList(std::vector<IMAP4Argument>& args, std
         const bool isLast = arg->text.ends_with(')');
         if (isLast) arg->text.pop_back();
         const std::uint32_t bit = findFlag(arg->text);
-        if (bit == 0 && !(isLast && arg != here && arg->text.empty())) return {};  // "(\Seen )" is understood
+        const bool isKeyword = !isBareFlagAllowed && !arg->text.empty() && !arg->text.starts_with('\\');
+        if (bit == 0 && !isKeyword && !(isLast && arg != here && arg->text.empty()))
+            return {};  // "(\Seen )" is understood
         bits |= bit;
         if (!isLast) continue;
         args.erase(here, arg);

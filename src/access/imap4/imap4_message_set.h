@@ -38,7 +38,7 @@ std::vector<std::uint32_t> inVisitingOrder(const NumberList& numbers);
 
 // Reads the flag list that begins at an argument, and folds the arguments that it spans into one. Without parentheses,
 // where that is allowed, it is all that is left, and taken out. Answers the bits of `MailFlags`; nothing when it names
-// anything else than the flags that clients may set.
+// anything else than the flags that clients may set. A new message may have keywords, too: it is stored without them.
 std::optional<std::uint32_t> parseFlagList(std::vector<IMAP4Argument>& args, std::size_t position,
                                            bool isBareFlagAllowed);
 
