@@ -24,7 +24,7 @@ void FormerNames::note(const std::vector<NameChange>& changes) {
     }
     if (next.entries.size() == file_->entries.size()) return;
     std::erase_if(next.entries, [&](const Entry& one) { return one.time < now - year; });
-    file_ = std::make_shared<const File>(std::move(next));
+    file_ = std::make_shared<File>(std::move(next));
 }
 
 std::string FormerNames::follow(std::string address, platform::FileTime writtenAt) const {
@@ -43,9 +43,8 @@ std::string FormerNames::follow(std::string address, platform::FileTime writtenA
 
 void FormerNames::noteNew(const std::string& address) {
     if (addressNowOf(address) == address) return;
-    File next = *file_;
-    next.entries.push_back({platform::now(), false, {}, address});
-    file_ = std::make_shared<const File>(std::move(next));
+    if (file_.use_count() > 1) file_ = std::make_shared<File>(*file_);
+    file_->entries.push_back({platform::now(), false, {}, address});
 }
 std::string FormerNames::addressNowOf(const std::string& address) const {
     const auto& all = file_->entries;
@@ -64,7 +63,7 @@ void FormerNames::takeBackDeletions(const FormerNames& before, const FormerNames
     const auto taken = std::erase_if(next.entries, [&](const Entry& one) {
         return one.newName.empty() && isAmong(after, one) && !isAmong(before, one);
     });
-    if (taken > 0) file_ = std::make_shared<const File>(std::move(next));
+    if (taken > 0) file_ = std::make_shared<File>(std::move(next));
 }
 
 void FormerNames::load(const std::string& folder) {
@@ -72,7 +71,7 @@ void FormerNames::load(const std::string& folder) {
     if (!file.load(folder + std::string(fileName))) return;
     File read;
     readFields(file, read);
-    file_ = std::make_shared<const File>(std::move(read));
+    file_ = std::make_shared<File>(std::move(read));
 }
 platform::Done FormerNames::save(const std::string& folder) const {
     if (empty()) return {};

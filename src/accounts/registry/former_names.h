@@ -50,7 +50,7 @@ private:
             field("names", r.entries);
         }
     };
-    std::shared_ptr<const File> file_ = std::make_shared<const File>();
+    std::shared_ptr<File> file_ = std::make_shared<File>();  // copied before it is changed where others have it
 };
 
 }  // namespace ovx
