@@ -153,9 +153,11 @@ bool OutMail::hasRoomFor(const Email& mail, Recipient recipient) const {
 
 std::string OutMail::sign(const Email& mail, const OutMailSettings& settings) const {
     if (!mail.mayBeSigned()) return {};
-    // What the server writes has no sender on its envelope, lest machines answer each other.
-    const EmailAddress& author =
-        mail.getEnvelope().isServersText ? mail.getReader().getEnvelope().getFrom() : mail.getEnvelopeSender();
+    // What the server writes has no sender on its envelope, lest machines answer each other, nor has a mail program's
+    // receipt.
+    const EmailAddress author = mail.getEnvelope().isServersText   ? mail.getReader().getEnvelope().getFrom()
+                                : mail.getEnvelopeSender().empty() ? EmailAddress(mail.getEnvelope().login)
+                                                                   : mail.getEnvelopeSender();
     const std::string domain(author.getDomain());
     const OutMailDKIM* entry = settings.useDkim ? settings.findDkim(domain) : nullptr;
     if (!entry || !entry->enabled) return {};

@@ -383,11 +383,14 @@ TEST_F(OutMailTest, SignsForDomainsThatWishIt) {
     answer.setFrom(EmailAddress("ann@a.com"), false);
     ASSERT_EQ(outMail.addToQueue(**answer.createEmail(true, {})), OutMail::Queued::yes);
     ASSERT_EQ(queue({"x@far.org"}, ""), OutMail::Queued::yes);
+    const EmailPtr receipt = makeMail({"x@far.org"}, "");
+    receipt->setLogin(EmailAddress("ann@a.com"));
+    ASSERT_EQ(outMail.addToQueue(*receipt), OutMail::Queued::yes);
     start();
     EXPECT_TRUE(waitUntil([&] { return listQueue().empty(); }));
     EXPECT_EQ(std::ranges::count_if(nextHop.deliveries(),
                                     [](const auto& one) { return one.text.starts_with("DKIM-Signature: "); }),
-              2)
+              3)
         << logOf("outmail");
 }
 
