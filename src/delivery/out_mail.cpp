@@ -132,7 +132,8 @@ OutMailHolder OutMail::senderOf(const Email& mail) const {
     if (!SharedPlaces::isAccount(name)) return {name, isFromStranger ? std::string(OutMailHolder::strangers) : name};
     const std::string customer = customerOf(name);
     if (!isFromStranger) return {name, customer};
-    return {name, envelope.isServersText ? OutMailHolder::answering(customer) : OutMailHolder::sendingOn(customer)};
+    if (!envelope.isServersText || envelope.recipients.empty()) return {name, OutMailHolder::sendingOn(customer)};
+    return {toLowerCase(envelope.recipients[0].getDomain()), OutMailHolder::answering(customer)};
 }
 bool OutMail::hasRoom(const OutMailHolder& holder) const {
     const auto countHeldBy = [&](const OutMailHolder& one) NEEDS_LOCK(lock_) {

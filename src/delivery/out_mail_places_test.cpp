@@ -16,11 +16,14 @@ protected:
         changeOutMail([&](OutMailSettings& settings) { settings.maxQueueSize = most; });
     }
     // "ann@a.com" has logged in, "office" is a client that may relay without, and "stranger>ann@a.com" writes to her,
-    // who sends it on or answers: "answer of ann@a.com".
+    // who sends it on or answers: "answer of ann@a.com to far.org".
     static EmailPtr make(std::string_view who) {
         EmailPtr mail = makeMail({});
+        Recipient to("x@far.org");
         if (constexpr std::string_view answerOf = "answer of "; who.starts_with(answerOf)) {
-            mail->setHolder(who.substr(answerOf.size()));
+            const auto divider = who.find(" to ");
+            mail->setHolder(who.substr(answerOf.size(), divider - answerOf.size()));
+            to.setAddress("x@" + std::string(who.substr(divider + 4)));
             mail->noteServersText();
             who = {};
         }
@@ -28,7 +31,6 @@ protected:
         const std::string_view from = who.substr(0, sendsOn);
         if (containsText(from, "@")) mail->setLogin(EmailAddress(from));
         mail->setSenderTrusted(from != "stranger");
-        Recipient to("x@far.org");
         if (sendsOn != who.npos) to.broughtBy = who.substr(sendsOn + 1);
         (void)mail->addRecipient(to, 10, false);
         return mail;
@@ -70,12 +72,15 @@ TEST_F(OutMailPlaces, WhoeverHasNoneHasRoom) {
         {"a bad customer's strangers",
          true,
          100,
-         {{"stranger>x#@d#.org", 99, 80}, {"stranger>eve@b.org", 3, 3}, {"answer of eve@b.org", 2, 2}}},
-        {"a bad customer's answers", true, 100, {{"answer of x#@d#.org", 99, 80}, {"stranger>eve@b.org", 3, 3}}},
+         {{"stranger>x#@d#.org", 99, 80}, {"stranger>eve@b.org", 3, 3}, {"answer of eve@b.org to far.org", 2, 2}}},
+        {"a bad customer's answers",
+         true,
+         100,
+         {{"answer of x#@d#.org to d#.org", 99, 80}, {"stranger>eve@b.org", 3, 3}}},
         {"answers to strangers",
          false,
          100,
-         {{"answer of x#@a.com", 99, 80}, {"stranger>ann@a.com", 3, 3}, {"ann@a.com", 2, 2}}},
+         {{"answer of x#@a.com to dead.org", 99, 34}, {"answer of x0@a.com to far.org", 9, 9}, {"ann@a.com", 9, 9}}},
         {"strangers alone", false, 100, {{"stranger", 99, 34}, {"stranger>ann@a.com", 9, 9}, {"ann@a.com", 9, 9}}},
     };
     const Registry alone = registry;

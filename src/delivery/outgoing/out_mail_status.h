@@ -23,7 +23,8 @@ struct OutMailHolder {
     static constexpr std::string_view strangers = "*";  // all of them are one customer
     // What they have the accounts and lists of a customer send on is his, but takes no place of what he writes himself.
     static std::string sendingOn(const std::string& customer) { return ">" + customer; }
-    // And so are his automatic answers, which they can have sent to hosts of their choice.
+    // And so are his automatic answers. They can have these sent to a host that takes nothing, so each domain to which
+    // they go holds its own.
     static std::string answering(const std::string& customer) { return "<" + customer; }
     const std::string& party() const { return customer.empty() ? name : customer; }  // that takes turns with others
     auto operator<=>(const OutMailHolder&) const = default;
