@@ -12,30 +12,31 @@ constexpr std::string_view fileName = "formernames.ini";
 
 void FormerNames::note(const std::vector<NameChange>& changes) {
     const std::int64_t now = platform::now();
-    File next = *file_;
+    Entries next = *entries_;
     for (const NameChange& change : changes) {
         const bool isDomain = change.kind == RecordKind::domains;
         if (!isDomain && change.oldDomain.empty()) continue;  // groups and address books get no mail
         const auto nameOf = [&](const std::string& name, const std::string& domain) {
             return isDomain || name.empty() ? name : joinAddress(name, domain);
         };
-        next.entries.push_back(
-            {now, isDomain, nameOf(change.oldName, change.oldDomain), nameOf(change.newName, change.newDomain)});
+        next.push_back(std::make_shared<const Entry>(
+            Entry{now, isDomain, nameOf(change.oldName, change.oldDomain), nameOf(change.newName, change.newDomain)}));
     }
-    if (next.entries.size() == file_->entries.size()) return;
-    std::erase_if(next.entries, [&](const Entry& one) { return one.time < now - year; });
-    file_ = std::make_shared<File>(std::move(next));
+    if (next.size() == entries_->size()) return;
+    std::erase_if(next, [&](const auto& one) { return one->time < now - year; });
+    entries_ = std::make_shared<const Entries>(std::move(next));
 }
 
 std::string FormerNames::follow(std::string address, platform::FileTime writtenAt) const {
-    const std::vector<Entry>& all = file_->entries;
+    const Entries& all = *entries_;
     auto next = all.end();
-    while (next != all.begin() && std::prev(next)->time >= writtenAt) --next;
+    while (next != all.begin() && (*std::prev(next))->time >= writtenAt) --next;
     for (; next != all.end() && !address.empty(); ++next) {
-        if (!next->isDomain) {
-            if (equalsNoCase(address, next->oldName)) address = next->newName;
-        } else if (const EmailAddress now(address); now.hasDomain(next->oldName)) {
-            address = next->newName.empty() ? "" : joinAddress(now.getLocalPart(), next->newName);
+        const Entry& one = **next;
+        if (!one.isDomain) {
+            if (equalsNoCase(address, one.oldName)) address = one.newName;
+        } else if (const EmailAddress now(address); now.hasDomain(one.oldName)) {
+            address = one.newName.empty() ? "" : joinAddress(now.getLocalPart(), one.newName);
         }
     }
     return address;
@@ -43,27 +44,27 @@ std::string FormerNames::follow(std::string address, platform::FileTime writtenA
 
 void FormerNames::noteNew(const std::string& address) {
     if (addressNowOf(address) == address) return;
-    if (file_.use_count() > 1) file_ = std::make_shared<File>(*file_);
-    file_->entries.push_back({platform::now(), false, {}, address});
+    Entries next = *entries_;
+    next.push_back(std::make_shared<const Entry>(Entry{platform::now(), false, {}, address}));
+    entries_ = std::make_shared<const Entries>(std::move(next));
 }
 std::string FormerNames::addressNowOf(const std::string& address) const {
-    const auto& all = file_->entries;
-    const auto made = std::find_if(all.rbegin(), all.rend(), [&](const Entry& one) {
-        return one.oldName.empty() && equalsNoCase(one.newName, address);
+    const Entries& all = *entries_;
+    const auto made = std::find_if(all.rbegin(), all.rend(), [&](const auto& one) {
+        return one->oldName.empty() && equalsNoCase(one->newName, address);
     });
-    return follow(address, made == all.rend() ? 0 : made->time);
+    return follow(address, made == all.rend() ? 0 : (*made)->time);
 }
 
 void FormerNames::takeBackDeletions(const FormerNames& before, const FormerNames& after) {
     if (before == after) return;
-    File next = *file_;
+    Entries next = *entries_;
     const auto isAmong = [](const FormerNames& names, const Entry& one) {
-        return std::ranges::find(names.file_->entries, one) != names.file_->entries.end();
+        return std::ranges::any_of(*names.entries_, [&](const auto& other) { return *other == one; });
     };
-    const auto taken = std::erase_if(next.entries, [&](const Entry& one) {
-        return one.newName.empty() && isAmong(after, one) && !isAmong(before, one);
-    });
-    if (taken > 0) file_ = std::make_shared<File>(std::move(next));
+    const auto taken = std::erase_if(
+        next, [&](const auto& one) { return one->newName.empty() && isAmong(after, *one) && !isAmong(before, *one); });
+    if (taken > 0) entries_ = std::make_shared<const Entries>(std::move(next));
 }
 
 void FormerNames::load(const std::string& folder) {
@@ -71,12 +72,16 @@ void FormerNames::load(const std::string& folder) {
     if (!file.load(folder + std::string(fileName))) return;
     File read;
     readFields(file, read);
-    file_ = std::make_shared<File>(std::move(read));
+    Entries all;
+    for (Entry& one : read.entries) all.push_back(std::make_shared<const Entry>(std::move(one)));
+    entries_ = std::make_shared<const Entries>(std::move(all));
 }
 platform::Done FormerNames::save(const std::string& folder) const {
     if (empty()) return {};
+    File written;
+    for (const auto& one : *entries_) written.entries.push_back(*one);
     SettingsFileIni file;
-    writeFields(file, *file_, {});
+    writeFields(file, written, {});
     return platform::replaceFile(folder + std::string(fileName), file.text()).cause();
 }
 

@@ -23,7 +23,7 @@ public:
     void takeBackDeletions(const FormerNames& before, const FormerNames& after);
     bool operator==(const FormerNames&) const = default;  // one is a copy of the other
 
-    bool empty() const { return file_->entries.empty(); }
+    bool empty() const { return entries_->empty(); }
     // In a file of its own, which misses nothing but convenience: whoever cannot read it goes by today's names.
     void load(const std::string& folder);
     platform::Done save(const std::string& folder) const;
@@ -50,7 +50,8 @@ private:
             field("names", r.entries);
         }
     };
-    std::shared_ptr<File> file_ = std::make_shared<File>();  // copied before it is changed where others have it
+    using Entries = std::vector<std::shared_ptr<const Entry>>;  // so that a change copies no names
+    std::shared_ptr<const Entries> entries_ = std::make_shared<const Entries>();
 };
 
 }  // namespace ovx
