@@ -173,6 +173,8 @@ bool OutMailSend::tryAddresses(Errand& errand, const std::string& host, const st
                                         limit = std::min(getTimeout(), ConnectOptions().limit);
         const bool isThere = Session(*this, errand, host, addresses[i], port).run();
         connected |= isThere;
+        if (!errand.isContinued)
+            std::ranges::move(std::exchange(errand.refusedHere, {}), std::back_inserter(errand.recipients));
         wasSilent |= hasTimedOut() || (!isThere && platform::steadyNow() - begin >= limit);
         touch();  // a time-out ends that session only
     }

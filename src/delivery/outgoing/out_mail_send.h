@@ -23,10 +23,11 @@ protected:
     virtual bool bringsMail() const { return true; }  // else it only asks who would be taken
 
 private:
-    // Whoever has been served leaves the list, and who alone was refused the text.
+    // Whoever has been served leaves the list.
     struct Errand {
         std::string domain;  // "<any>" for those of all domains that go to one relay
         std::vector<EmailAddress> recipients;
+        std::vector<EmailAddress> refusedHere = {};  // the text, each alone: they come back for the next host
         OutgoingRoute route;
         std::string localIp;  // to come from; empty: one of the server's own
         unsigned silentHosts = 0;

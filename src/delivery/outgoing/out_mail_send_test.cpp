@@ -226,6 +226,13 @@ TEST_F(OutMailSendTest, MailWithoutASenderGoesToOneAfterTheOther) {
     EXPECT_THAT(waiting(),
                 ElementsAre("b@one.example: Rejected with: 550 nobody", "c@one.example: Rejected with: 554 not for me",
                             "d@one.example: Rejected with: 451 come again"));
+
+    // A text that is too large is so for all of them.
+    server.reset();
+    server.answer(".", {"552 5.3.4 too large"});
+    deliver({"a@one.example", "b@one.example"});
+    EXPECT_EQ(talkOf(server), "(connection)|EHLO|MAIL|RCPT|DATA");
+    EXPECT_TRUE(status.notSentTo[0].outcome.isRefusedForGood() && status.notSentTo[1].outcome.isRefusedForGood());
 }
 
 // Providers end the conversation at one recipient too many, with a word or without.
@@ -468,13 +475,15 @@ TEST_F(TwoServersTest, NobodyIsGivenUpWhoMayStillGetHisMail) {
         EXPECT_EQ(status.isServed() ? served : status.hasRefused() ? refused : waits, end) << reasonOf(0);
     };
     const std::string_view busy = "451 not now", never = "550 never", silence = "", cut = "!";
-    for (const std::string_view step : {"(connection)", "EHLO", "MAIL", "RCPT", "DATA", "."})
-        for (const std::string_view reply : {busy, never, silence, cut}) {
-            ends(server, step, reply, second, step, reply, reply == never ? refused : waits);
-            if (reply == silence) continue;
-            ends(server, step, reply, second, "QUIT", "221 bye!", served);
-            ends(second, step, reply, server, "QUIT", "221 bye!", served);
-        }
+    for (const std::string_view from : {"", "me@sender.example"})  // a list's post, or somebody's own
+        for (const std::string_view step : {"(connection)", "EHLO", "MAIL", "RCPT", "DATA", "."})
+            for (const std::string_view reply : {busy, never, silence, cut}) {
+                sender = from;
+                ends(server, step, reply, second, step, reply, reply == never ? refused : waits);
+                if (reply == silence) continue;
+                ends(server, step, reply, second, "QUIT", "221 bye!", served);
+                ends(second, step, reply, server, "QUIT", "221 bye!", served);
+            }
     const std::tuple<std::string_view, std::string_view, std::string_view, std::string_view, End> mixed[] = {
         {"(connection)", never, "(connection)", busy, waits},
         {"(connection)", never, "MAIL", busy, waits},

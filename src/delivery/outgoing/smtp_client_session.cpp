@@ -211,9 +211,10 @@ void OutMailSend::Session::transferMail() {
                     " recipients successfully.",
                 true);
             send_.noteServed(accepted_);
-        } else if (isForOne && code_ != 421) {  // it is his own word, and the others hear theirs
+        } else if (isForOne && code_ != 421 && !isTooLarge()) {  // it is his own word, and the others hear theirs
             log("Transaction rejected with: " + reply_);
             send_.note(errand_, accepted_, 0, refusalOfOne());
+            errand_.refusedHere.insert(errand_.refusedHere.end(), accepted_.begin(), accepted_.end());
         } else {
             return refuseTransaction(next);
         }

@@ -31,6 +31,8 @@ private:
     bool isLate() const;
     bool isFull() const { return !accepted_.empty() && isTooMany(); }
     bool isTooMany() const { return code_ == 452 || code_ == 552; }
+    // The text, for whomever it is.
+    bool isTooLarge() const { return reply_.starts_with("552 5.3.4") || reply_.starts_with("552 5.2.3"); }
     void judge(const EmailAddress& recipient);
     bool isAboutHim(const EmailAddress& recipient, std::string_view reply);  // this may ask for others
     void settleRefusals();
