@@ -219,13 +219,14 @@ TEST_F(OutMailSendTest, SplitsManyRecipientsAndSavesWhatIsDone) {
 TEST_F(OutMailSendTest, MailWithoutASenderGoesToOneAfterTheOther) {
     sender = "";
     server.answer("RCPT TO:<b@", {"550 nobody"});
-    server.answer(".", {"250 OK", "554 not for me", "451 come again", "250 OK"});
+    server.answer("DATA", {"354 go on", "354 go on", "450 come again", "354 go on"});
+    server.answer(".", {"250 OK", "554 not for me", "250 OK"});
     deliver({"a@one.example", "b@one.example", "c@one.example", "d@one.example", "e@one.example"});
     EXPECT_EQ(talkOf(server),
               "(connection)|EHLO|MAIL|RCPT|DATA|RSET|MAIL|RCPT|RCPT|DATA|RSET|MAIL|RCPT|DATA|RSET|MAIL|RCPT|DATA|QUIT");
     EXPECT_THAT(waiting(),
                 ElementsAre("b@one.example: Rejected with: 550 nobody", "c@one.example: Rejected with: 554 not for me",
-                            "d@one.example: Rejected with: 451 come again"));
+                            "d@one.example: Rejected with: 450 come again"));
 
     // A text that is too large is so for all of them.
     server.reset();

@@ -198,15 +198,17 @@ void OutMailSend::Session::transferMail() {
         if (accepted_.empty()) return log("All remaining recipients were rejected.");
 
         if (!say("DATA")) return offerFewerNextTime();
-        if (code_ != 354) return refuseTransaction(next);
-        upToData_.reset();
-        if (FileAccessTxt body; !sendBody(body)) {
-            log(withCause(bodyFailed, body.cause()));
-            send_.mail().noteAskedLast(accepted_.back());
-            return void(fail(bodyFailed));
+        const bool isTextWanted = code_ == 354;
+        if (isTextWanted) {
+            upToData_.reset();
+            if (FileAccessTxt body; !sendBody(body)) {
+                log(withCause(bodyFailed, body.cause()));
+                send_.mail().noteAskedLast(accepted_.back());
+                return void(fail(bodyFailed));
+            }
+            if (!awaitReply(true)) return offerFewerNextTime();
         }
-        if (!awaitReply(true)) return offerFewerNextTime();
-        if (isAccepted()) {
+        if (isTextWanted && isAccepted()) {
             log("Transaction completed, sent to " + uintToString(accepted_.size()) + " of " + uintToString(total) +
                     " recipients successfully.",
                 true);
