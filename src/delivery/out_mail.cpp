@@ -140,7 +140,11 @@ bool OutMail::hasRoom(const OutMailHolder& holder) const {
         const auto isAmong = [&](const std::set<OutMailHolder>& places) { return places.contains(one); };
         return queue_.countHeldBy(one) + std::uint64_t(std::ranges::count_if(comingIn_, isAmong));
     };
-    const std::uint64_t all = countQueued(), most = settings().get()->maxQueueSize, left = most - std::min(all, most);
+    const auto placesLeft = [](std::uint64_t most, std::uint64_t taken) { return most - std::min(most, taken); };
+    const std::uint64_t all = countQueued(), size = settings().get()->maxQueueSize;
+    std::uint64_t left = placesLeft(holder.isCausedByStrangers() ? size - size / 5 : size, all);
+    if (holder.isAnswer())
+        left = std::min(left, placesLeft((size * 2 + 4) / 5, countHeldBy(OutMailHolder::allAnswers())));
     const bool isCustomer = holder.name == holder.customer;
     return (isCustomer || countHeldBy(holder) * 2 < left) &&
            (holder.customer.empty() || countHeldBy({"", holder.customer}) < left * 4);

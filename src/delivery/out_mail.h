@@ -60,7 +60,8 @@ public:
     // A client that brings its own mail without a login may speak for many people, and counts as a customer. So do all
     // strangers together. What they have an account or a list send on counts for it and for its customer, but apart
     // from what these write themselves: a mailbox elsewhere that takes nothing holds up that, and nobody else's mail.
-    // The answers that they cause count apart again, each for the domain to which it goes.
+    // The answers that they cause count apart again, each for the domain to which it goes. However many customers they
+    // write to, a fifth of all places stays for what people write, and answers have no more than two.
     bool hasRoomFor(const Email& mail, Recipient recipient) const;
     // Called when a place comes free, and after each message that leaves room for another. Set it before anything runs.
     void setRoomBell(std::function<void()> bell) { roomBell_ = std::move(bell); }

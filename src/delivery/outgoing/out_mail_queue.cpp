@@ -37,7 +37,10 @@ OutMailQueueEntry::OutMailQueueEntry(const QueuedMail& mail) : fileName(mail.get
 
 std::set<OutMailHolder> withCustomers(const std::vector<OutMailHolder>& holders) {
     std::set<OutMailHolder> all(holders.begin(), holders.end());
-    for (const OutMailHolder& holder : holders) all.insert({"", holder.customer});
+    for (const OutMailHolder& holder : holders) {
+        all.insert({"", holder.customer});
+        if (holder.isAnswer()) all.insert(OutMailHolder::allAnswers());
+    }
     return all;
 }
 

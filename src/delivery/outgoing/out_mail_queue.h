@@ -35,7 +35,8 @@ struct OutMailQueueEntry {
     QueuedMailPtr mail;                // while it is worked at, and when the files do not say all
 };
 
-// Among whose places a message is: its holders', and those of their customers, who have no name here.
+// Among whose places a message is: its holders', those of their customers, who have no name here, and those of all
+// answers.
 std::set<OutMailHolder> withCustomers(const std::vector<OutMailHolder>& holders);
 
 // The waiting messages. Recipients who share a way out are served together, and the ways of one message side by side:
