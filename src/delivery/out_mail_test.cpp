@@ -231,6 +231,40 @@ TEST_F(OutMailTest, ASilentServerHoldsUpNobodyElse) {
     EXPECT_EQ(intake.count(), 1u);
 }
 
+// Somebody has one to each of hundreds of silent hosts, perhaps by several accounts, and Bob a few to one that only
+// takes its time.
+TEST_F(OutMailTest, WhoeverHasTheMostConnectionsGivesWayFirst) {
+    struct Call : OutMailTransfer {
+        Call(OutMailOrder order, std::atomic<unsigned>& begun, std::atomic<unsigned>& bobsEnded)
+            : OutMailTransfer(std::move(order)), begun_(begun), bobsEnded_(bobsEnded) {}
+        void deliver() override {
+            if (!mayConnect(IPAddress(recipients()[0].getDomain()))) return;
+            ++begun_;
+            platform::waitForAny({&stopSignal()});
+            if (mail().getEnvelope().sender.name == "bob@a.com") ++bobsEnded_;
+        }
+        std::atomic<unsigned>&begun_, &bobsEnded_;
+    };
+    for (const unsigned accounts : {1, 7}) {
+        std::atomic<unsigned> begun = 0, bobsEnded = 0;
+        OutMail busy(systems,
+                     [&](OutMailOrder order) { return std::make_shared<Call>(std::move(order), begun, bobsEnded); });
+        busy.setBaseFolder(config());
+        busy.applySettings(*outMail.settings().get());
+        const auto send = [&](std::string_view from, unsigned host) {
+            const EmailPtr mail = makeMail({"x@10.0.0." + uintToString(host)});
+            mail->setLogin(EmailAddress(from));
+            ASSERT_EQ(busy.addToQueue(*mail), OutMail::Queued::yes);
+        };
+        for (int i = 0; i < 5; ++i) send("bob@a.com", 0);
+        for (unsigned host = 1; host <= 225; ++host) send("ann" + uintToString(host % accounts) + "@a.com", host);
+        ASSERT_TRUE(busy.init());
+        EXPECT_TRUE(waitUntil([&] { return begun >= 230; }));
+        EXPECT_EQ(bobsEnded, 0u) << accounts;
+        ASSERT_TRUE(busy.deleteQueueContents().status);
+    }
+}
+
 TEST_F(OutMailTest, NoticesComeAfterPeoplesMail) {
     changeOutMail([](OutMailSettings& settings) { settings.maxOutboundConnections = 1; });
     ASSERT_EQ(queue({"notice@far.org"}, ""), OutMail::Queued::yes);

@@ -97,8 +97,9 @@ std::chrono::milliseconds OutMail::endSlowestLookUp() {
 }
 
 // When even those who wait for their hosts are too many, one gives up whose host, by whatever names, or whose customer
-// has by far more connections than the newcomer's: at the host with the most, the one that has waited longest. Not for
-// one more of its own, or none would come to its end: that one waits until there is room.
+// has by far more connections than the newcomer's: one of a customer with more than a third of all if there is such a
+// one, and where host and customer together have the most the one that has waited longest. Not for one more of its own,
+// or none would come to its end: that one waits until there is room.
 bool OutMail::mayConnect(Transfer& transfer, const IPAddress& host) {
     const Lock hold(lock_);
     const auto connected = std::ranges::count_if(transfers_, [](const Transfer& one) { return one.host.has_value(); });
@@ -115,7 +116,8 @@ bool OutMail::mayConnect(Transfer& transfer, const IPAddress& host) {
         const bool mayEnd = one.host && one.stage == Stage::isAside && !one.job->awaitsVerdict() &&
                             (connections[*one.host] >= SharedPlaces::byFar * ownHost ||
                              ofParty[one.party] >= SharedPlaces::byFar * own);
-        return std::tuple(mayEnd, mayEnd ? connections[*one.host] : 0, one.job->getWaitingTime());
+        const unsigned held = mayEnd ? ofParty[one.party] : 0, atHost = mayEnd ? connections[*one.host] : 0;
+        return std::tuple(mayEnd, held * 3 > connected ? held : 0, atHost + held, one.job->getWaitingTime());
     };
     Transfer& leaving = *std::ranges::max_element(transfers_, {}, claim);
     if (!std::get<0>(claim(leaving))) {
