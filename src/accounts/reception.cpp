@@ -43,7 +43,7 @@ Reception Accounts::wouldTake(const EmailAddress& recipient, const Email* mail) 
         return {to.reach, Obstacle::passing, "The mailbox is not there, is its disk mounted?"};
     if (to.mailingList) {
         if (isWritten) return ListRound::ask(*this, *state_, to, *mail);
-        const bool isStrangers = !mail || mail->isFromStranger();
+        const bool isStrangers = !mail || ListRound::isStranger(*this, EmailAddress(to.ownAddress()), *mail);
         // The limit is for posts. Where people join and leave by mail, only the subject tells which it is.
         const bool takesCommands = to.mailingList->allowAutoAdd || to.mailingList->allowAutoRemove;
         if (!takesCommands && state_->listDays.hasReachedLimit(*to.mailingList, isStrangers)) return listIsDone;

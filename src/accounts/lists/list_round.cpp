@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "accounts/accounts_state.h"
+#include "core/jobs/shared_places.h"
 namespace ovx {
 namespace {
 
@@ -195,7 +196,8 @@ ListRound::Taken ListRound::handTo(const Registry::Destination& to, const Email&
     if (!worked(listAddress, state_.loadMembers(list), MessageId::mailingListsNotLoaded)) return Taken::notNow;
     Mails own;
     const MailingList::Handled handled =
-        Handing{accounts_, state_, listAddress, mail, original_.isFromStranger(), hasWaited}.to(list, &own);
+        Handing{accounts_, state_, listAddress, mail, isStranger(accounts_, listAddress, original_), hasWaited}.to(
+            list, &own);
     if (handled.taken == Taken::notNow) return Taken::notNow;
     if (handled.taken != Taken::yes)
         state_.log.logResult("Deliver Email",
@@ -213,11 +215,18 @@ Reception ListRound::ask(const Accounts& accounts, Accounts::State& state, const
     const EmailAddress listAddress(to.ownAddress());
     MailingList list(*to.mailingList);
     if (!list.loadState(std::chrono::milliseconds(0))) return {to.reach};  // the message waits for it
-    const auto handled = Handing{accounts, state, listAddress, mail, mail.isFromStranger(), true}.to(list, nullptr);
+    const auto handled =
+        Handing{accounts, state, listAddress, mail, isStranger(accounts, listAddress, mail), true}.to(list, nullptr);
     if (handled.taken == Taken::overLimit) return listIsDone;
     if (handled.taken == Taken::forNobody) return listReachesNobody;
     if (handled.taken == Taken::unwanted) return {to.reach, Obstacle::final, handled.whyNot};
     return {to.reach};
+}
+
+bool ListRound::isStranger(const Accounts& accounts, const EmailAddress& list, const Email& mail) {
+    const std::string holder = mail.getHolder();
+    return mail.isFromStranger() ||
+           (SharedPlaces::isAccount(holder) && accounts.customerOf(holder) != accounts.customerOf(list.getAddress()));
 }
 
 bool ListRound::reachesAnybody(Accounts::State& state, const MailingListMembers& members) {

@@ -25,6 +25,9 @@ public:
     // What the list would say to a message now. It does nothing, and waits for nobody.
     static Reception ask(const Accounts& accounts, Accounts::State& state, const Registry::Destination& list,
                          const Email& mail);
+    // Whoever has not logged in, or belongs to another customer. Strangers use up nothing of what the others may post
+    // in a day.
+    static bool isStranger(const Accounts& accounts, const EmailAddress& list, const Email& mail);
     // Whether a message to these members reaches anybody, also through lists among them: somebody elsewhere, or one
     // for whom it waits. Whom nobody can look up now counts, too.
     static bool reachesAnybody(Accounts::State& state, const MailingListMembers& members);

@@ -61,7 +61,7 @@ public:
         bool isLocal = false;    // a user or a list of this server
         std::string group{};     // a local user's
         bool isGenuine = false;  // nothing speaks against the sender's having sent it
-        bool isStranger = true;  // has not logged in
+        bool isStranger = true;  // see `ListRound::isStranger`
         bool hasWaited = false;  // for another day: who hears of that has heard
         // Of a message that other lists have handed on. Those of this server know that he may post, and their trigger
         // texts have gone out of its subject.

@@ -49,7 +49,7 @@ protected:
         bool trusted = true;
         SPFResult spf = SPFResult::none;
         std::string_view login = {};
-        std::string_view whyUnserved = {};
+        std::string_view whyUnserved = {}, holder = {};
     };
     static constexpr std::string_view tooMany = "The mailing list has reached its limit of messages for today.";
     // Sends a message to the list. Answers what it made, each as "subject -> recipients".
@@ -59,6 +59,7 @@ protected:
         mail->setEnvelopeSender(EmailAddress(sent.from));
         mail->setSPFResult(sent.spf);
         mail->setLogin(EmailAddress(sent.login));
+        mail->setHolder(sent.holder);
         EXPECT_TRUE(mail->addRecipient(EmailAddress("news@a.com"), 10, false));
         made.clear();
         std::string whyUnserved;
@@ -79,13 +80,17 @@ protected:
 TEST_F(MailingLists, StrangersUseUpNobodyElsesLimit) {
     MailingListSettings settings;
     settings.maxTriggersPerDay = 1;
+    domain("b.com");
+    user("carl", "b.com");
     put(settings);
     putMembers({"ann@a.com"});
-    for (const char* from : {"who@w.com", "ann@a.com"}) {
-        const bool hasLoggedIn = from == std::string_view("ann@a.com");
-        EXPECT_EQ(send({from, "TRIGGER", hasLoggedIn}), (Texts{" -> ann@a.com"}));
-        EXPECT_EQ(send({from, "TRIGGER", hasLoggedIn, SPFResult::none, {}, tooMany}), Texts());
-    }
+    EXPECT_EQ(send({"who@w.com", "TRIGGER", false}), (Texts{" -> ann@a.com"}));
+    // An account of another customer counts as one, also when a list of his own hands it on.
+    EXPECT_EQ(send({"carl@b.com", "TRIGGER", true, SPFResult::none, "carl@b.com", tooMany}), Texts());
+    EXPECT_EQ(send({"carl@b.com", "TRIGGER", true, SPFResult::none, {}, tooMany, "carl@b.com"}), Texts());
+    const std::string_view ann = "ann@a.com";
+    EXPECT_EQ(send({ann, "TRIGGER", true, SPFResult::none, ann}), (Texts{" -> ann@a.com"}));
+    EXPECT_EQ(send({ann, "TRIGGER", true, SPFResult::none, ann, tooMany}), Texts());
 }
 
 TEST_F(MailingLists, HandMessagesOnToTheirMembers) {
