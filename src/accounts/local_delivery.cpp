@@ -185,7 +185,7 @@ private:
         for (const EmailAddress& address : delivered.onward) {
             Recipient next(address);
             next.broughtBy = redirector.getAddress();
-            next.concernsSender = !delivered.isOnlyRedirected;
+            next.concernsSender = !delivered;  // else a copy is here, or comes back here
             if (delivered.isOnlyRedirected) next.sentOnBy.add(redirector.getAddress());
             (void)carrier.addRecipient(next, SIZE_MAX, true);  // one too many is better than one who never gets it
         }

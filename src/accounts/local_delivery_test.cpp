@@ -746,6 +746,18 @@ TEST_F(AccountsDelivery, RedirectsWithACopyWhatNamesTooManyAlready) {
     EXPECT_EQ(join(made[0]->getRecipients()), "x@far.org ");
 }
 
+TEST_F(AccountsDelivery, TheSenderHearsNothingOfWhomACopyGoesOnTo) {
+    load();
+    Redirection redirection;
+    redirection.enabled = redirection.stillDeliver = true;
+    ASSERT_TRUE(redirection.addAddress(EmailAddress("x@far.org")));
+    ASSERT_TRUE((*accounts.openAccount("TEST", "ann", "a.com", false))->save(redirection));
+    const EmailPtr mail = make({"ann@a.com"});
+    EXPECT_EQ(deliver(*mail), "");
+    EXPECT_EQ(count("ann"), 1u);
+    EXPECT_FALSE(mail->getRecipient(0).concernsSender);
+}
+
 // Its own copy waits for room, and comes again without what it has sent on.
 TEST_F(AccountsDelivery, AFullAccountRedirectsOnceWhatNamesTooManyAlready) {
     Group group = *registry.findGroup(defaultGroupName);
@@ -769,7 +781,8 @@ TEST_F(AccountsDelivery, AFullAccountRedirectsOnceWhatNamesTooManyAlready) {
     envelope.recipients.resize(EmailEnvelope::mostRecipients, EmailAddress("y@far.org"));
     mail->setEnvelope(envelope);
     EXPECT_EQ(deliver(*mail), "ann@a.com ");
-    EXPECT_EQ(made.size(), 1u);
+    ASSERT_EQ(made.size(), 1u);
+    EXPECT_TRUE(made[0]->getRecipient(0).concernsSender);  // nobody has it yet
     mail->clearRecipients();
     (void)mail->addRecipient(EmailAddress("ann@a.com"), 1, false);
     EXPECT_EQ(deliver(*mail), "ann@a.com ");

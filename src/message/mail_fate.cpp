@@ -12,7 +12,7 @@ Fate fateOf(const Recipient& recipient, Obstacle obstacle, bool maySenderBeTold)
     end.isKept = end.ends() && recipient.isBackedUp && recipient.concernsSender && !recipient.isMember;
     const bool canWait = obstacle == Obstacle::busy || obstacle == Obstacle::passing ||
                          (obstacle == Obstacle::lasting && !end.isTold) ||
-                         (obstacle == Obstacle::overdue && end.ends());
+                         (obstacle == Obstacle::overdue && end.ends() && recipient.concernsSender);
     return canWait ? Fate{.waits = true} : end;
 }
 

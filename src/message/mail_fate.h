@@ -25,10 +25,10 @@ enum class Obstacle {
 //     overdue       goes back                 is told                    waits on: a mailbox here can always wait
 //     final         goes back                 is told                    ends, and the log says so
 //
-// Where both the sender and an account have named him, each gets what is his. Where neither would hear of a mail that
-// this server took as the backup of another one, the administrator gets it, with the reason. That mail waits for him,
-// and where he can never have it, a person finds it on the disk. What a retrieval brings to nobody waits, or ends, on
-// the server that still has it.
+// Where both the sender and an account have named him, each gets what is his. What an account sends on and has itself
+// ends once it is overdue. Where neither would hear of a mail that this server took as the backup of another one, the
+// administrator gets it, with the reason. That mail waits for him, and where he can never have it, a person finds it on
+// the disk. What a retrieval brings to nobody waits, or ends, on the server that still has it.
 struct Fate {
     bool waits = false;     // with all that was promised to its recipient
     bool goesBack = false;  // to those who sent it on, and stays there

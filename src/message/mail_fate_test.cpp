@@ -18,8 +18,9 @@ TEST(MailFate, NobodyLosesAMailInSilence) {
     Recipient both("x@far.org");
     both.join(sentOn("x@far.org", "ann@a.com"));
     const Recipient named("x@far.org"), owned = sentOn("x@far.org", "ann@a.com");
-    Recipient backedUp = named, lastReader = named;
+    Recipient backedUp = named, lastReader = named, copied = named;  // to him, who sends it on and has it himself
     backedUp.isBackedUp = lastReader.isLastReader = true;
+    copied.concernsSender = false;
     const auto show = [](const Fate& fate) {
         return std::string(fate.waits ? "waits" : "") + (fate.goesBack ? "back" : "") + (fate.isTold ? "told" : "") +
                (fate.isKept ? "kept" : "") + (fate.isSetAside ? "aside" : "") + (fate.ends() ? "ends" : "");
@@ -40,6 +41,7 @@ TEST(MailFate, NobodyLosesAMailInSilence) {
         EXPECT_EQ(show(fateOf(named, row.obstacle, false)), row.neither);
         EXPECT_EQ(show(fateOf(backedUp, row.obstacle, true)), row.told);
         EXPECT_EQ(show(fateOf(backedUp, row.obstacle, false)), row.obstacle < Obstacle::overdue ? "waits" : "kept");
+        EXPECT_EQ(show(fateOf(copied, row.obstacle, true)), row.obstacle < Obstacle::overdue ? "waits" : "ends");
         EXPECT_EQ(show(fateOf(lastReader, row.obstacle, true)), row.obstacle < Obstacle::final ? "waits" : "aside");
     }
 }

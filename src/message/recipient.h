@@ -28,7 +28,7 @@ struct Recipient : EmailAddress {
     NameList sentOnBy;  // accounts that sent it on to him and kept no copy: it is theirs if he does not take it
     std::string broughtBy = {};  // who redirects to him, and whose places he takes; empty if the sender names him, too
     std::string customer = {};   // whose account that is, as the queue for other servers counts it
-    bool concernsSender = true;  // the sender hears of it if he does not take it, also where an account kept a copy
+    bool concernsSender = true;  // the sender hears of it if he does not take it; else somebody here has a copy
     bool isMember = false;       // of a mailing list: once one member has the message, it goes back to nobody
     bool hasRoom = false;        // in his mailbox: it was promised when the message was accepted
     bool isBackedUp = false;     // this server took it for the first one of his domain
