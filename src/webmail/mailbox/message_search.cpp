@@ -12,17 +12,17 @@
 namespace ovx {
 namespace {
 
-// Whether a message's text stands in its file as people read it. Of its parts, if it has any, nothing is known here.
-bool isReadableAsItStands(std::string_view fileStart) {
-    static const CaselessSearch signs[] = {CaselessSearch("=?"),       CaselessSearch("base64"),
-                                           CaselessSearch("quoted-"),  CaselessSearch("multipart/"),
-                                           CaselessSearch("message/"), CaselessSearch("text/html"),
-                                           CaselessSearch("iso-2022-")};
-    const auto headerEnd = fileStart.find("\r\n\r\n");
-    return headerEnd != fileStart.npos && std::ranges::none_of(signs, [&](const CaselessSearch& sign) {
-               return sign.isIn(fileStart.substr(0, headerEnd));
-           });
+// Whether a header says that the text does not stand in its file as people read it.
+bool saysEncoded(std::string_view headerLine) {
+    static const CaselessSearch signs[] = {CaselessSearch("base64"),     CaselessSearch("quoted-"),
+                                           CaselessSearch("multipart/"), CaselessSearch("message/"),
+                                           CaselessSearch("text/html"),  CaselessSearch("iso-2022-"),
+                                           CaselessSearch("name")};
+    return std::ranges::any_of(signs, [&](const CaselessSearch& sign) { return sign.isIn(headerLine); });
 }
+
+// What people see of a header. The rest has words like "date" and "transfer" in every message.
+constexpr std::string_view seenFields[] = {"from", "sender", "reply-to", "to", "cc", "bcc", "subject"};
 
 class Searcher {
 public:
@@ -34,25 +34,17 @@ public:
         return isIn(header_.getDecodedSubject());
     }
 
-    bool isInHeader(const MailState& mail) {
-        if (!openStoredMessage(account_, mail, lines_)) return false;
-        std::string field;
-        for (std::string_view line; lines_.next(line) && !line.empty(); field += line) {
-            if (startsWithBlank(line)) continue;
-            if (isInField(std::exchange(field, {}))) return true;
-        }
-        return isInField(std::move(field));
-    }
+    bool isInHeader(const MailState& mail) { return openStoredMessage(account_, mail, lines_) && isInSeenFields(); }
 
     // In blocks, which is much faster than by lines. Only what is encoded is read once more, as people see it.
     bool isAnywhere(const MailState& mail) {
         if (!openStoredMessage(account_, mail, lines_)) return false;
+        if (isInSeenFields()) return true;
+        if (isEncoded_) return isInTexts(mail);
         const std::size_t overlap = search_.part().size() - 1;
         std::string seam;
-        bool isAtStart = true;
-        for (std::string_view block; !(block = lines_.nextBytes()).empty(); isAtStart = false) {
-            if ((isAtStart && !isReadableAsItStands(block)) || (!isAscii_ && containsNonAscii(block)))
-                return isInHeader(mail) || isInTexts(mail);
+        for (std::string_view block; !(block = lines_.nextBytes()).empty();) {
+            if (!isAscii_ && containsNonAscii(block)) return isInTexts(mail);
             if (search_.isIn(seam += block.substr(0, overlap)) || search_.isIn(block)) return true;
             seam = block.substr(block.size() - std::min(overlap, block.size()));
         }
@@ -65,7 +57,23 @@ private:
     bool isIn(std::string_view text) const {
         return isAscii_ ? search_.isIn(text) : containsNonAscii(text) && search_.isIn(platform::foldCase(text));
     }
+    // When it is in none, the text follows.
+    bool isInSeenFields() {
+        isEncoded_ = false;
+        std::string field;
+        for (std::string_view line; lines_.next(line) && !line.empty(); field += line) {
+            isEncoded_ |= saysEncoded(line);
+            if (!startsWithBlank(line) && isInField(std::exchange(field, {}))) return true;
+        }
+        return isInField(std::move(field));
+    }
     bool isInField(std::string field) const {
+        const auto nameEnd = std::min(field.find(':'), field.size());
+        const auto isName = [&](std::string_view name) {
+            return equalsNoCase(name, std::string_view(field).substr(0, nameEnd));
+        };
+        if (std::ranges::none_of(seenFields, isName)) return false;
+        field.erase(0, nameEnd + 1);
         (void)decodeEncodedWords(field);
         ensureUtf8(field);
         return isIn(field);
@@ -87,6 +95,7 @@ private:
     const bool isAscii_;
     MailReader header_{true};
     MessageLines lines_;
+    bool isEncoded_ = false;  // the text behind the header that was read last
 };
 
 }  // namespace
