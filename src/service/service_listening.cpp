@@ -13,7 +13,7 @@
 namespace ovx {
 namespace {
 
-constexpr std::chrono::milliseconds closingLimit = std::chrono::seconds(30);
+constexpr std::chrono::milliseconds closingLimit = std::chrono::seconds(20);  // the loader ends the server after 30
 
 // Where a service listens on the given ports.
 void addEndpoints(ListenEndpoints& all, const ExtensionList& ports, bool implicitTLS,
