@@ -19,7 +19,7 @@ namespace {
 constexpr std::string_view documentStart =
     "<html><head><style><!--\r\n"
     "body { font-family: Arial, Helvetica, sans-serif; font-size: 14px; color: #000; margin: 0; }\r\n"
-    "li { unicode-bidi: plaintext; text-align: match-parent; }\r\n"
+    "li { unicode-bidi: plaintext; text-align: -webkit-match-parent; text-align: match-parent; }\r\n"
     "//-->\r\n</style>\r\n"
     "<meta http-equiv=\"content-type\" content=\"text/html; charset=utf-8\">\r\n</head>\r\n"
     "<body style=\"margin-left: 4px; margin-top: 4px; margin-right: 4px; margin-bottom: 4px\">\r\n";
