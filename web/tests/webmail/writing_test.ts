@@ -168,6 +168,36 @@ journey("a draft is saved twice, reopened and sent", usual, async (page, server)
     assert.equal(await server.count("ann", "Drafts"), 0);
 });
 
+journey("nothing is lost that was typed beside a line break, a link or a table", usual, async (page) => {
+    await visit(page, "/compose?mailto=bob@example.org&subject=Lines");
+    const text = editor(page);
+    await text.pressSequentially("Regards");
+    await page.keyboard.press("Shift+Enter");
+    await page.keyboard.type("Bob");
+    await page.keyboard.press("Shift+Home");
+    await page.keyboard.type("Ann");
+    await page.keyboard.press("Enter");
+    await text.evaluate((element) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData("text/html", '<table><colgroup width="85"></colgroup><tr><td>Cell</td></tr></table>');
+        element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+    });
+    await page.keyboard.type("below ");
+    await button(page, "Link").click();
+    await answer(page, "Add", { "Web or email address": "example.org" });
+    await page.keyboard.type("!");
+    const lines = "Regards\nAnn\nCell\nbelow example.org!";
+    for (let opened = 0; opened < 3; ++opened) {
+        assert.equal((await text.innerText()).replaceAll("\u00a0", " "), lines);
+        await button(page, "Save draft").click();
+        await told(page, "The draft is saved.");
+        await openFolder(page, "Drafts");
+        await row(page, "Lines").click();
+        await button(page, "Continue writing").click();
+        await text.getByText("Regards").waitFor();
+    }
+});
+
 journey("who sends too early is told so until the files are there", usual, async (page) => {
     let release = () => {};
     const held = new Promise<void>((resolve) => (release = resolve));

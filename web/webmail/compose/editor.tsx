@@ -21,6 +21,10 @@ function sanitize(html: string): DocumentFragment {
         RETURN_DOM_FRAGMENT: true,
     });
     for (const picture of fragment!.querySelectorAll("img:not([alt])")) picture.setAttribute("alt", "");
+    // Or the editor puts line breaks into them, which stand above the table when it is read.
+    for (const columns of fragment!.querySelectorAll("colgroup"))
+        if (!columns.firstElementChild)
+            columns.append(Object.assign(document.createElement("col"), { span: columns.span }));
     return document.importNode(fragment!, true);
 }
 
@@ -46,10 +50,14 @@ async function askForLink(editor: Squire) {
         values: { target: "" },
     });
     const target = answer?.target.trim();
-    if (target)
+    if (target) {
         editor.makeLink(
             /^(https?|mailto):/i.test(target) ? target : isAddress(target) ? `mailto:${target}` : `https://${target}`,
         );
+        const range = editor.getSelection();
+        range.collapse(false); // or what is typed next would replace the link
+        editor.setSelection(range);
+    }
     editor.focus();
 }
 
@@ -107,6 +115,30 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
 
     useLayoutEffect(() => {
         const element = root.current!;
+        function prepareChange() {
+            made.saveUndoState();
+            // Chromium dissolves a lone paragraph without attributes when its last line gets empty.
+            for (const lone of element.querySelectorAll<HTMLElement>("div:only-child")) lone.dir ||= "auto";
+        }
+        // The editor's own line break is lost at the end of a paragraph or a cell; the browser's is not.
+        function breakLine(event: InputEvent) {
+            const inCell = event.inputType === "insertParagraph" && (made.hasFormat("TD") || made.hasFormat("TH"));
+            if (!inCell && event.inputType !== "insertLineBreak") return;
+            prepareChange();
+            event.stopImmediatePropagation();
+        }
+        element.addEventListener("beforeinput", breakLine, { capture: true });
+        // So is the one before the last line when the editor deletes that line.
+        function deleteSelected(event: KeyboardEvent) {
+            const { anchorNode, focusNode, isCollapsed } = getSelection()!;
+            const isText = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
+            if (event.isComposing || isCollapsed || anchorNode !== focusNode || !(anchorNode instanceof Text)) return;
+            if (!isText && !/^(Backspace|Delete)$/.test(event.key)) return;
+            prepareChange();
+            document.execCommand("delete");
+            if (!isText) event.preventDefault();
+        }
+        element.addEventListener("keydown", deleteSelected, { capture: true });
         const made = new Squire(element, { sanitizeToDOMFragment: sanitize });
         made.addEventListener("input", () => {
             const blank = !element.textContent.trim() && !element.querySelector("img, hr");
@@ -121,6 +153,12 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
         made.addEventListener("pathChange", () =>
             setPath(styles.map(([, , tag]) => tag).filter((tag) => made.hasFormat(tag))),
         );
+        // One goes on below a table, not in its last cell.
+        made.addEventListener("willPaste", (event: Event) => {
+            const { fragment } = (event as CustomEvent<{ fragment?: DocumentFragment }>).detail;
+            if (fragment && [...fragment.querySelectorAll("*")].at(-1)?.closest("table"))
+                fragment.append(made.createDefaultBlock());
+        });
         made.addEventListener("pasteImage", (event: Event) => {
             const files = [...(event as CustomEvent<{ clipboardData: DataTransfer }>).detail.clipboardData.files];
             attempt(() => insertPictures(made, files));
