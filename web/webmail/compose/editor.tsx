@@ -133,7 +133,8 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
             const { anchorNode, focusNode, isCollapsed } = getSelection()!;
             const isText = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
             if (event.isComposing || isCollapsed || anchorNode !== focusNode || !(anchorNode instanceof Text)) return;
-            if (!isText && !/^(Backspace|Delete)$/.test(event.key)) return;
+            const isCut = event.shiftKey && event.key === "Delete"; // on Windows
+            if (isCut || (!isText && !/^(Backspace|Delete)$/.test(event.key))) return;
             prepareChange();
             document.execCommand("delete");
             if (!isText) event.preventDefault();
