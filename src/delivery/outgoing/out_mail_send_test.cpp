@@ -234,6 +234,11 @@ TEST_F(OutMailSendTest, MailWithoutASenderGoesToOneAfterTheOther) {
     deliver({"a@one.example", "b@one.example"});
     EXPECT_EQ(talkOf(server), "(connection)|EHLO|MAIL|RCPT|DATA");
     EXPECT_TRUE(status.notSentTo[0].outcome.isRefusedForGood() && status.notSentTo[1].outcome.isRefusedForGood());
+    // Or for one mailbox alone.
+    server.reset();
+    server.answer(".", {"552 5.2.3 too large for a", "250 OK"});
+    deliver({"a@one.example", "b@one.example"});
+    EXPECT_THAT(waiting(), ElementsAre("a@one.example: Rejected with: 552 5.2.3 too large for a"));
 }
 
 // Providers end the conversation at one recipient too many, with a word or without.

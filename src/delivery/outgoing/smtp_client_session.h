@@ -31,8 +31,8 @@ private:
     bool isLate() const;
     bool isFull() const { return !accepted_.empty() && isTooMany(); }
     bool isTooMany() const { return code_ == 452 || code_ == 552; }
-    // The text, for whomever it is.
-    bool isTooLarge() const { return reply_.starts_with("552 5.3.4") || reply_.starts_with("552 5.2.3"); }
+    // The text, for whomever it is. Other codes can mean one mailbox's own limit.
+    bool isTooLarge() const { return reply_.starts_with("552 5.3.4"); }
     void judge(const EmailAddress& recipient);
     bool isAboutHim(const EmailAddress& recipient, std::string_view reply);  // this may ask for others
     void settleRefusals();
