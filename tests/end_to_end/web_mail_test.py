@@ -226,7 +226,7 @@ class WebMailTest(unittest.TestCase):
             "plain": "Content-Type: text/plain; charset=utf-8\n\nBr\u00f6tchen, ab",
             "quoted": "Content-Type: text/plain; charset=iso-8859-1\nContent-Transfer-Encoding: quoted-printable\n\nBR=D6T=\nCHEN",
             "html": "Content-Type: text/html\n\n<p class=ab>Br&ouml;t<b>chen</b></p>",
-            "coded": "From: =?utf-8?q?J=C3=B6rg?= <j@example.net>\nContent-Transfer-Encoding: base64\n\nMTIzYWJhYmFi",
+            "coded": "From: =?utf-8?q?J=C3=B6rg?=\n\t<j@example.net>\nContent-Transfer-Encoding: base64\n\nMTIzYWJhYmFi",
             "file": "Content-Type: application/pdf; name=Offer.pdf\n\n%PDF",
         }
         raw = [f"Subject: {name} =?utf-8?b?w5xiZXJzaWNodA==?=\n{text}\n".replace("\n", "\r\n").encode() for name, text in texts.items()]
@@ -242,7 +242,7 @@ class WebMailTest(unittest.TestCase):
         for mode in "searchHeader", "searchEntireMail":
             self.assertEqual(found("transfer", mode), [])
         self.assertEqual(found("offer.pdf"), ["file"])
-        self.assertEqual(found("J\u00d6RG", "searchHeader"), ["coded"])
+        self.assertEqual(found("J\u00d6RG <j", "searchHeader"), ["coded"])
         self.assertEqual(found("\u00fcbersicht", "searchSubject"), sorted(texts))
 
     def test_the_list_in_order_on_pages_and_searched(self):

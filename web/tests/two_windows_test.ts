@@ -112,8 +112,8 @@ journey(
         await expectFilledIn(other, { ...all, "Start delay": "8" });
 
         // After a new login the server knows no page any more, which then says what was changed on it.
-        await server.restart();
         await fillIn(admin, { "Maximum email size": "6000" });
+        await server.restart();
         await button(admin, "Save").dispatchEvent("click"); // the page may have noticed, and covers it
         await enterLogin(admin);
         await told(admin, "Saved.");

@@ -61,9 +61,10 @@ private:
     bool isInSeenFields() {
         isEncoded_ = false;
         std::string field;
-        for (std::string_view line; lines_.next(line) && !line.empty(); field += line) {
+        for (std::string_view line; lines_.next(line) && !line.empty();) {
             isEncoded_ |= saysEncoded(line);
             if (!startsWithBlank(line) && isInField(std::exchange(field, {}))) return true;
+            field.append(field.empty() ? "" : " ").append(trim(line));  // which often begins with a tab
         }
         return isInField(std::move(field));
     }
