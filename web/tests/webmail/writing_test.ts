@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import fs from "node:fs";
 import path from "node:path";
-import type { Page, Route } from "playwright-core";
+import type { Locator, Page, Route } from "playwright-core";
 import { button, checkAccessibility, chooseFromMenu, dialog, field, journey, link, pickFile, told } from "../browser";
 import { type Server, waitUntil } from "../server";
 import {
@@ -168,8 +168,22 @@ journey("a draft is saved twice, reopened and sent", usual, async (page, server)
     assert.equal(await server.count("ann", "Drafts"), 0);
 });
 
-journey("nothing is lost that was typed beside a line break, a link or a table", usual, async (page) => {
+const paste = (into: Locator, type: string, text: string) =>
+    into.evaluate(
+        (element, [type, text]) => {
+            const clipboardData = new DataTransfer();
+            clipboardData.setData(type, text);
+            element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+        },
+        [type, text] as const,
+    );
+
+journey("nothing is lost that was typed or pasted beside a line break, a link or a table", usual, async (page) => {
     await visit(page, "/compose?mailto=bob@example.org&subject=Lines");
+    await paste(field(page, "To"), "text/plain", "cy@example.org\nEve <eve@example.org>");
+    await field(page, "To").focus();
+    await page.keyboard.insertText("jo@example.org\nKim <kim@example.org>"); // as a telephone's keyboard pastes it
+    assert.equal(await page.locator(".chip").count(), 5);
     const text = editor(page);
     await text.pressSequentially("Regards");
     await page.keyboard.press("Shift+Enter");
@@ -177,11 +191,7 @@ journey("nothing is lost that was typed beside a line break, a link or a table",
     await page.keyboard.press("Shift+Home");
     await page.keyboard.type("Ann");
     await page.keyboard.press("Enter");
-    await text.evaluate((element) => {
-        const clipboardData = new DataTransfer();
-        clipboardData.setData("text/html", '<table><colgroup width="85"></colgroup><tr><td>Cell</td></tr></table>');
-        element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
-    });
+    await paste(text, "text/html", '<table><colgroup width="85"></colgroup><tr><td>Cell</td></tr></table>');
     await page.keyboard.type("below ");
     await button(page, "Link").click();
     await answer(page, "Add", { "Web or email address": "example.org" });

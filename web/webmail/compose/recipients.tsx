@@ -47,6 +47,7 @@ export function recipientsIn(text: string, entries: Entry[] = []): string[] {
     if (whole) return whole.addresses;
     return text
         .replace(/"[^"]*"(?=\s*<)/g, "")
+        .replace(/<[^<>]*>(?=[^,;\n]*[<@])/g, "$&,") // who stand side by side, as in a spreadsheet
         .split(/[,;\n]/)
         .map((piece) => (/<([^<>]*)>/.exec(piece)?.[1] ?? piece).trim())
         .filter(Boolean)
@@ -104,6 +105,18 @@ export function recipientsKind(book?: AddressBook): Kind<string[]> {
                 event.preventDefault();
             }
 
+            // The field would make blanks of line breaks, and nobody could tell one person from the next. What is dropped
+            // here, or pasted by the keyboard of a telephone, comes without the event for that.
+            function paste(event: ClipboardEvent | InputEvent) {
+                const brought = "data" in event ? event.data : event.clipboardData!.getData("text/plain");
+                const pasted = brought?.trim() ?? "";
+                if (!pasted.includes("\n") || !event.cancelable) return;
+                event.preventDefault();
+                const { value: typed, selectionStart, selectionEnd } = element.current!;
+                const around = [typed.slice(0, selectionStart!), pasted, typed.slice(selectionEnd!)];
+                add(recipientsIn(around.join("\n"), entries));
+            }
+
             const listId = `${input.id}-offers`;
             return (
                 <div class="recipients" onClick={() => element.current!.focus()}>
@@ -144,6 +157,8 @@ export function recipientsKind(book?: AddressBook): Kind<string[]> {
                         value={text}
                         onInput={(event) => setText(event.currentTarget.value)}
                         onKeyDown={press}
+                        onPaste={paste}
+                        onBeforeInput={paste}
                         onBlur={addTyped}
                     />
                     <ul
