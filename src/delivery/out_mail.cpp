@@ -142,7 +142,10 @@ bool OutMail::hasRoom(const OutMailHolder& holder) const {
     };
     const auto placesLeft = [](std::uint64_t most, std::uint64_t taken) { return most - std::min(most, taken); };
     const std::uint64_t all = countQueued(), size = settings().get()->maxQueueSize;
-    std::uint64_t left = placesLeft(holder.isCausedByStrangers() ? size - size / 5 : size, all);
+    std::uint64_t left = placesLeft(size, all);
+    if (holder.isCausedByStrangers())
+        left = std::min(placesLeft(size - size / 50, all),
+                        placesLeft(size - size / 5, countHeldBy(OutMailHolder::allOfStrangers())));
     if (holder.isAnswer())
         left = std::min(left, placesLeft((size * 2 + 4) / 5, countHeldBy(OutMailHolder::allAnswers())));
     const bool isCustomer = holder.name == holder.customer;

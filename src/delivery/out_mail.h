@@ -61,7 +61,8 @@ public:
     // strangers together. What they have an account or a list send on counts for it and for its customer, but apart
     // from what these write themselves: a mailbox elsewhere that takes nothing holds up that, and nobody else's mail.
     // The answers that they cause count apart again, each for the domain to which it goes. However many customers they
-    // write to, a fifth of all places stays for what people write, and answers have no more than two.
+    // write to, they have no more than four fifths of all places, answers have two, and the last fiftieth is for what
+    // people write.
     bool hasRoomFor(const Email& mail, Recipient recipient) const;
     // Called when a place comes free, and after each message that leaves room for another. Set it before anything runs.
     void setRoomBell(std::function<void()> bell) { roomBell_ = std::move(bell); }

@@ -40,6 +40,7 @@ std::set<OutMailHolder> withCustomers(const std::vector<OutMailHolder>& holders)
     for (const OutMailHolder& holder : holders) {
         all.insert({"", holder.customer});
         if (holder.isAnswer()) all.insert(OutMailHolder::allAnswers());
+        if (holder.isCausedByStrangers()) all.insert(OutMailHolder::allOfStrangers());
     }
     return all;
 }

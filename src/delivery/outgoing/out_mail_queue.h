@@ -36,7 +36,7 @@ struct OutMailQueueEntry {
 };
 
 // Among whose places a message is: its holders', those of their customers, who have no name here, and those of all
-// answers.
+// answers and of all that strangers cause.
 std::set<OutMailHolder> withCustomers(const std::vector<OutMailHolder>& holders);
 
 // The waiting messages. Recipients who share a way out are served together, and the ways of one message side by side:

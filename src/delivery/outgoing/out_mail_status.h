@@ -26,7 +26,9 @@ struct OutMailHolder {
     // And so are his automatic answers. They can have these sent to a host that takes nothing, so each domain to which
     // they go holds its own.
     static std::string answering(const std::string& customer) { return "<" + customer; }
-    static OutMailHolder allAnswers() { return {"", answering("")}; }  // of all customers
+    // Of all customers together.
+    static OutMailHolder allAnswers() { return {"", answering("")}; }
+    static OutMailHolder allOfStrangers() { return {std::string(strangers), ""}; }  // with the answers
     bool isAnswer() const { return customer.starts_with('<'); }
     bool isCausedByStrangers() const { return isAnswer() || customer.starts_with('>'); }
     const std::string& party() const { return customer.empty() ? name : customer; }  // that takes turns with others
