@@ -231,15 +231,15 @@ TEST_F(OutMailTest, ASilentServerHoldsUpNobodyElse) {
     EXPECT_EQ(intake.count(), 1u);
 }
 
-// Somebody has one to each of hundreds of silent hosts, perhaps by several accounts, and Bob a few to one that only
-// takes its time.
+// Somebody writes to hundreds of silent hosts, twice to some and perhaps by several accounts, and Bob a few to one that
+// only takes its time.
 TEST_F(OutMailTest, WhoeverHasTheMostConnectionsGivesWayFirst) {
     struct Call : OutMailTransfer {
         Call(OutMailOrder order, std::atomic<unsigned>& begun, std::atomic<unsigned>& bobsEnded)
             : OutMailTransfer(std::move(order)), begun_(begun), bobsEnded_(bobsEnded) {}
         void deliver() override {
-            if (!mayConnect(IPAddress(recipients()[0].getDomain()))) return;
             ++begun_;
+            if (!mayConnect(IPAddress(recipients()[0].getDomain()))) return;
             platform::waitForAny({&stopSignal()});
             if (mail().getEnvelope().sender.name == "bob@a.com") ++bobsEnded_;
         }
@@ -257,9 +257,9 @@ TEST_F(OutMailTest, WhoeverHasTheMostConnectionsGivesWayFirst) {
             ASSERT_EQ(busy.addToQueue(*mail), OutMail::Queued::yes);
         };
         for (int i = 0; i < 5; ++i) send("bob@a.com", 0);
-        for (unsigned host = 1; host <= 225; ++host) send("ann" + uintToString(host % accounts) + "@a.com", host);
+        for (unsigned i = 0; i < 260; ++i) send("ann" + uintToString(i % accounts) + "@a.com", 1 + i % 200);
         ASSERT_TRUE(busy.init());
-        EXPECT_TRUE(waitUntil([&] { return begun >= 230; }));
+        EXPECT_TRUE(waitUntil([&] { return begun >= 260; }));
         EXPECT_EQ(bobsEnded, 0u) << accounts;
         ASSERT_TRUE(busy.deleteQueueContents().status);
     }

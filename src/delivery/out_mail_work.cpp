@@ -99,7 +99,8 @@ std::chrono::milliseconds OutMail::endSlowestLookUp() {
 // When even those who wait for their hosts are too many, one gives up whose host, by whatever names, or whose customer
 // has by far more connections than the newcomer's: one of a customer with more than a third of all if there is such a
 // one, and where host and customer together have the most the one that has waited longest. Not for one more of its own,
-// or none would come to its end: that one waits until there is room.
+// or none would come to its end: that one waits until there is room. And nobody takes from a customer who has less than
+// he, however many silent hosts he finds.
 bool OutMail::mayConnect(Transfer& transfer, const IPAddress& host) {
     const Lock hold(lock_);
     const auto connected = std::ranges::count_if(transfers_, [](const Transfer& one) { return one.host.has_value(); });
@@ -114,6 +115,7 @@ bool OutMail::mayConnect(Transfer& transfer, const IPAddress& host) {
     const unsigned ownHost = connections[host], own = ofParty[transfer.party];
     const auto claim = [&](const Transfer& one) {
         const bool mayEnd = one.host && one.stage == Stage::isAside && !one.job->awaitsVerdict() &&
+                            ofParty[one.party] >= own &&
                             (connections[*one.host] >= SharedPlaces::byFar * ownHost ||
                              ofParty[one.party] >= SharedPlaces::byFar * own);
         const unsigned held = mayEnd ? ofParty[one.party] : 0, atHost = mayEnd ? connections[*one.host] : 0;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 
 #include "core/text/strings.h"
@@ -262,6 +263,23 @@ TEST_F(OutMailQueueTest, SendersTakeTurnsAndFirstTriesComeFirst) {
     queue.stepAside(underWay["0.org"].back());
     EXPECT_EQ(next(20), "start bulk");
     EXPECT_EQ(next(20), "nothing");
+}
+
+// There is never room for more while somebody writes to silent hosts.
+TEST_F(OutMailQueueTest, WhoeverIsHeldUpHasHisTurn) {
+    add("bob", 0);
+    EXPECT_EQ(next(0), "start bob");
+    queue.holdUp(underWay["b.org"].back());
+    end("b.org", {.waiting = true});
+    queue.keepHeldUp(true);
+    EXPECT_EQ(next(10), "nothing");
+    std::string order;
+    for (int i = 0; i < 20; ++i) {
+        add("eve", 10, 0, {"silent.org"});
+        order += next(10)[6];
+        end(order.back() == 'e' ? "silent.org" : "b.org");
+    }
+    EXPECT_EQ(std::ranges::count(order, 'b'), 1) << order;
 }
 
 // However many accounts a customer has, and however much each of them sends.

@@ -3,8 +3,9 @@
 #include <algorithm>
 namespace ovx {
 namespace {
-// Then a repeated one has its turn: whoever sends without end does not keep the mail of others here.
-constexpr unsigned mostFirstTriesInARow = 4;
+// Then one of those who go later has his turn: whoever sends without end does not keep the mail of others here. While
+// he writes to silent hosts there is never room for more, so that holds for who is held up, too.
+constexpr unsigned mostBeforeRepeated = 4, mostBeforeOthers = 10;
 }  // namespace
 
 void OutMailStarts::Line::add(const Sender* sender, std::uint64_t turn, const Item& item) {
@@ -87,11 +88,13 @@ std::optional<OutMailStarts::Number> OutMailStarts::first(Rank rank) const {
     return {};
 }
 std::optional<OutMailStarts::Number> OutMailStarts::first() const {
-    const auto fresh = first(Rank::first), repeated = first(Rank::repeated);
-    if (fresh && !(repeated && firstTriesInARow_ >= mostFirstTriesInARow)) return fresh;
-    if (repeated) return repeated;
-    const auto heldUp = areHeldUpKept_ ? std::nullopt : first(Rank::heldUp);
-    return heldUp ? heldUp : first(Rank::ofServer);
+    for (const auto& [rank, starts] : startsSince_)
+        if (starts >= (rank == Rank::repeated ? mostBeforeRepeated : mostBeforeOthers))
+            if (const auto late = first(rank)) return late;
+    for (const Rank rank : {Rank::first, Rank::repeated, Rank::heldUp, Rank::ofServer})
+        if (rank != Rank::heldUp || !areHeldUpKept_)
+            if (const auto next = first(rank)) return next;
+    return {};
 }
 
 bool OutMailStarts::isPlaceMissing() const {
@@ -116,7 +119,7 @@ void OutMailStarts::connect(Number number) {
     });
     sender.turns[known.rank] = ++clock_;
     open_[known.rank].setTurn(&sender, clock_);
-    firstTriesInARow_ = known.rank == Rank::first ? firstTriesInARow_ + 1 : 0;
+    for (auto& [rank, starts] : startsSince_) starts = rank == known.rank ? 0 : starts + 1;
 }
 void OutMailStarts::stepAside(Number number) {
     Known& known = starts_.at(number);

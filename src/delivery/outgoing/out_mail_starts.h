@@ -23,7 +23,8 @@ public:
     };
     void setShares(Shares shares);
 
-    // Those who are held up go to hosts that have many connections already. They start when there is room for more.
+    // Those who are held up go to hosts that have many connections already. They start when there is room for more, and
+    // now and then to see whether there is.
     enum class Rank { first, repeated, heldUp, ofServer };
     struct Start {
         Rank rank = Rank::first;
@@ -94,7 +95,7 @@ private:
     ByName<Sender> senders_;
     std::map<Rank, Line> open_;  // who may start: of each open destination the first of two senders
     std::uint64_t clock_ = 0;    // counts whatever happens here
-    unsigned firstTriesInARow_ = 0;
+    std::map<Rank, unsigned> startsSince_{{Rank::repeated, 0}, {Rank::heldUp, 0}, {Rank::ofServer, 0}};
     bool areHeldUpKept_ = false;
 };
 
