@@ -166,6 +166,7 @@ QueuedMail::Left QueuedMail::endAttempt(const Attempt& attempt, bool isCutShort)
         }
         (place.known.outcome.isRefusedForGood() ? left.refused : left.waiting) = true;
     }
+    isChanged_ |= left.refused;  // the files say so only now, see `status`
     const auto isHere = [](const Place& place) { return place.stage != Stage::left; };
     if (isSentOn_)
         left.holders =
@@ -359,7 +360,10 @@ OutMailStatus QueuedMail::status(Stage last) const {
         if (place.stage > last) continue;
         const Known& known = place.known;
         const bool isFirst = status.notSentTo.empty();
-        status.notSentTo.push_back({place.address, known.outcome, known.mostTogether, known.turn});
+        // Where he is still asked for, another host may take what this one has refused for good.
+        const bool isOpen = last == Stage::isGivenUp && place.isAskedFor && known.outcome.isRefusedForGood();
+        status.notSentTo.push_back(
+            {place.address, isOpen ? RecipientOutcome() : known.outcome, known.mostTogether, known.turn});
         isAnyUntried |= known.lastAttempt == 0;
         status.lastSendAttemptTime = std::max(status.lastSendAttemptTime, known.lastAttempt);
         status.sendAttemptCount = isFirst ? known.attempts : std::min(status.sendAttemptCount, known.attempts);

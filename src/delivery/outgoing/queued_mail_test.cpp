@@ -38,9 +38,15 @@ TEST(QueuedMail, LivesInAPairOfFiles) {
     EXPECT_TRUE(mail.getFileName().starts_with("7_20")) << mail.getFileName();
     EXPECT_EQ(platform::readFile(mail.getBodyPath()), "First: field\r\n" + TestEmails::textOf(*email));
 
-    for (int i = 0; i < 3; ++i) (void)mail.beginAttempt({"B.org", "c.org"});
+    QueuedMail::Attempt attempt;
+    for (int i = 0; i < 3; ++i) attempt = mail.beginAttempt({"B.org", "c.org"});
     mail.note(EmailAddress("y@b.org"), RecipientOutcome::rejected(Verdict::refused, "550 " + std::string(300, 'n')));
     mail.noteWarning();
+    ASSERT_TRUE(mail.save());
+    QueuedMail killed(folder);  // before another host was asked for him
+    ASSERT_EQ(killed.load(mail.getFileName()), QueuedMail::Loaded::yes);
+    EXPECT_FALSE(killed.getStatus().hasRefused());
+    (void)mail.endAttempt(attempt, false);
     ASSERT_TRUE(mail.save());
     // What is done since is there at once, and costs a line.
     const std::string file = folder + mail.getFileName();
