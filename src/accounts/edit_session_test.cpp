@@ -526,6 +526,16 @@ TEST_F(AccountsEditing, GivesEachAccountAFolderOfItsOwn) {
     EXPECT_EQ(accounts.getUserRecord("sam", "a.com")->dir, sam.dir);
 }
 
+TEST_F(AccountsEditing, ANewMailboxGivesNoNumberOfAFormerOne) {
+    const auto nextUid = [&] { return (*accounts.openAccount("TEST", "bob", "a.com", false))->getNextMailUid(); };
+    const UserEdit bob = get("bob");
+    const std::uint32_t former = nextUid();
+    EditHandle session = begin();
+    EXPECT_EQ(told(session->deleteUsers({"bob"}, "a.com", true)), "");
+    EXPECT_EQ(told(session->addUser(bob)), "");
+    EXPECT_GT(nextUid(), former);
+}
+
 // Whoever edits it would save an empty one over the real one.
 TEST_F(AccountsEditing, ShowsNoUserWhoseSettingsCannotBeRead) {
     EditHandle session = begin();

@@ -101,6 +101,12 @@ std::uint32_t AccountControl::getNextMailUid() {
     Access account(*this, Access::reading, true);
     return account ? account->data->counters.nextMailUid : 0;
 }
+void AccountControl::numberMailAboveFormerOnes() {
+    Access account(*this, Access::changing, true);
+    if (!account) return;
+    std::uint32_t& next = account->data->counters.nextMailUid;
+    next = std::max(next, std::uint32_t(platform::now() / 1'000'000'000));  // nobody gets a mail each second for years
+}
 
 // --- Notes ---
 

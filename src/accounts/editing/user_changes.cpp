@@ -61,9 +61,10 @@ void writeUserRow(UserTable& users, const std::optional<NameChange>& renaming, c
 }
 
 void saveAccountSettings(OpenAccounts& accounts, UserEdit& edit, AccountChange& change,
-                         const AccountSettings* before = nullptr) {
+                         const AccountSettings* before = nullptr, bool isOtherMailbox = false) {
     const auto account = accounts.open(edit.user.name.str(), edit.domain.str(), OpenAccounts::Purpose::session);
     if (!account) return;
+    if (isOtherMailbox) account->numberMailAboveFormerOnes();
     if (const Status saved = account->saveAllSettings(edit.settings, before); !saved) {
         if (change.warning) return;
         change.warning = saved.error();
@@ -228,7 +229,8 @@ private:
                 together.emplace();
                 session_.changes_->newMailboxes.push_back(edit_.user.dir);
             }
-            saveAccountSettings(state_.openAccounts, edit_, made, former_ ? &*former_ : nullptr);
+            saveAccountSettings(state_.openAccounts, edit_, made, former_ ? &*former_ : nullptr,
+                                isFolderNew_ || (formerRecord_ && formerRecord_->dir != edit_.user.dir));
         }
         if (isFolderNew_) session_.takeBackNewFolder(edit_.user.dir);
         if (!former_) return;

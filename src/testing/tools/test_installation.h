@@ -50,6 +50,7 @@ public:
             if (!accounts.domainExists(domain)) require(bool(session.addDomain(initNewDomain(accounts, domain))));
             UserEdit user = initNewUser(accounts, name, domain);
             user.user.password = password;
+            (void)createFolderPath(user.user.dir);  // in a folder that is there, mail is numbered from 1
             require(bool(session.addUser(user)));
         });
     }
