@@ -281,6 +281,7 @@ journey("a logo that is copied out of a mail is sent along, and no session's id"
     };
     await receive(server, mail("With a logo", logo));
     await visit(page);
+    await page.emulateMedia({ colorScheme: "dark" });
     await copy();
     await page.goto("/settings/signatures");
     await field(page, "Sign new messages").check();
@@ -302,6 +303,7 @@ journey("a logo that is copied out of a mail is sent along, and no session's id"
     await editor(page).press("Control+Home");
     await page.keyboard.press("Control+v");
     await expectPictures(editor(page), 2);
+    assert.doesNotMatch(await editor(page).innerHTML(), /[ "]color: rgb\(233/); // nearly white
     await editor(page).locator("img[src*='EmailAttachment']").waitFor({ state: "detached" });
     await checkAccessibility(page);
 

@@ -10,6 +10,9 @@ import { attempt } from "../../common/messages";
 import { hasOwnColours } from "../own_colours";
 import { asDataAddress, fetchPicture, isEmbedded, isLent, noteCopied } from "../pictures";
 
+/** Text, links and quotations of a mail on a dark page. Browsers copy these colours without the page's own behind them. */
+const paleOnPaper = ["rgb(233, 235, 241)", "rgb(162, 178, 255)", "rgb(155, 162, 180)"];
+
 /** What is quoted or pasted joins the page, so it may bring no script, form, style sheet or name of the page's own. */
 function sanitize(html: string): DocumentFragment {
     const fragment = DOMPurify.sanitize(html, {
@@ -25,6 +28,9 @@ function sanitize(html: string): DocumentFragment {
     for (const columns of fragment!.querySelectorAll("colgroup"))
         if (!columns.firstElementChild)
             columns.append(Object.assign(document.createElement("col"), { span: columns.span }));
+    for (const styled of fragment!.querySelectorAll<HTMLElement>("[style]"))
+        if (paleOnPaper.includes(styled.style.color) && !styled.closest("[style*='background-color: rgb(']"))
+            styled.style.color = "";
     return document.importNode(fragment!, true);
 }
 
