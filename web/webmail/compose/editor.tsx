@@ -121,27 +121,30 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
 
     useLayoutEffect(() => {
         const element = root.current!;
-        function prepareChange() {
-            made.saveUndoState();
-            // Chromium dissolves a lone paragraph without attributes when its last line gets empty.
+        // Chromium dissolves a lone paragraph without attributes when its last line gets empty.
+        function keepParagraph() {
             for (const lone of element.querySelectorAll<HTMLElement>("div:only-child")) lone.dir ||= "auto";
         }
-        // The editor's own line break is lost at the end of a paragraph or a cell; the browser's is not.
+        // The editor's own line break is lost at the end of a paragraph or a cell; the browser's is not. WebKit's is when
+        // anything changes the text here.
         function breakLine(event: InputEvent) {
             const inCell = event.inputType === "insertParagraph" && (made.hasFormat("TD") || made.hasFormat("TH"));
             if (!inCell && event.inputType !== "insertLineBreak") return;
-            prepareChange();
+            keepParagraph();
             event.stopImmediatePropagation();
         }
         element.addEventListener("beforeinput", breakLine, { capture: true });
         // So is the one before the last line when the editor deletes that line.
         function deleteSelected(event: KeyboardEvent) {
+            if (event.isComposing) return;
+            if (event.key === "Enter" && (event.shiftKey || made.hasFormat("TABLE"))) made.saveUndoState();
             const { anchorNode, focusNode, isCollapsed } = getSelection()!;
             const isText = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
-            if (event.isComposing || isCollapsed || anchorNode !== focusNode || !(anchorNode instanceof Text)) return;
+            if (isCollapsed || anchorNode !== focusNode || !(anchorNode instanceof Text)) return;
             const isCut = event.shiftKey && event.key === "Delete"; // on Windows
             if (isCut || (!isText && !/^(Backspace|Delete)$/.test(event.key))) return;
-            prepareChange();
+            made.saveUndoState();
+            keepParagraph();
             document.execCommand("delete");
             if (!isText) event.preventDefault();
         }
