@@ -185,7 +185,14 @@ journey("nothing is lost that was typed or pasted beside a line break, a link or
     await page.keyboard.insertText("jo@example.org\nKim <kim@example.org>"); // as a telephone's keyboard pastes it
     assert.equal(await page.locator(".chip").count(), 5);
     const text = editor(page);
-    await text.pressSequentially("Regards");
+    // A telephone's first word, which its owner takes back.
+    await text.focus();
+    const keyboard = await page.context().newCDPSession(page);
+    for (const word of ["Hi", ""])
+        await keyboard.send("Input.imeSetComposition", { text: word, selectionStart: 0, selectionEnd: 0 });
+    await page.keyboard.type("Dear Bob,");
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("Regards");
     await page.keyboard.press("Shift+Enter");
     await page.keyboard.type("Bob");
     await page.keyboard.press("Shift+Home");
@@ -196,7 +203,8 @@ journey("nothing is lost that was typed or pasted beside a line break, a link or
     await button(page, "Link").click();
     await answer(page, "Add", { "Web or email address": "example.org" });
     await page.keyboard.type("!");
-    const lines = "Regards\nAnn\nCell\nbelow example.org!";
+    assert.equal(await text.locator("[dir]").count(), 0); // it would turn round what is quoted
+    const lines = "Dear Bob,\nRegards\nAnn\nCell\nbelow example.org!";
     for (let opened = 0; opened < 3; ++opened) {
         assert.equal((await text.innerText()).replaceAll("\u00a0", " "), lines);
         await button(page, "Save draft").click();

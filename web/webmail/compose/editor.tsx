@@ -121,17 +121,23 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
 
     useLayoutEffect(() => {
         const element = root.current!;
-        // Chromium dissolves a lone paragraph without attributes when its last line gets empty.
+        // Chromium dissolves the only paragraph when its last line gets empty, and the next line break is lost with it. An
+        // attribute keeps it, also one that says nothing, but not where a link was all that it held.
         function keepParagraph() {
-            for (const lone of element.querySelectorAll<HTMLElement>("div:only-child")) lone.dir ||= "auto";
+            for (const lone of element.querySelectorAll("div:only-child"))
+                if (!lone.hasAttributes()) lone.className = "";
         }
+        function bringParagraphBack() {
+            if (element.querySelector(":scope > :not(br:only-child)") || element.textContent) return;
+            element.replaceChildren(made.createDefaultBlock());
+        }
+        element.addEventListener("beforeinput", keepParagraph, { capture: true });
+        element.addEventListener("input", bringParagraphBack, { capture: true });
         // The editor's own line break is lost at the end of a paragraph or a cell; the browser's is not. WebKit's is when
         // anything changes the text here.
         function breakLine(event: InputEvent) {
             const inCell = event.inputType === "insertParagraph" && (made.hasFormat("TD") || made.hasFormat("TH"));
-            if (!inCell && event.inputType !== "insertLineBreak") return;
-            keepParagraph();
-            event.stopImmediatePropagation();
+            if (inCell || event.inputType === "insertLineBreak") event.stopImmediatePropagation();
         }
         element.addEventListener("beforeinput", breakLine, { capture: true });
         // So is the one before the last line when the editor deletes that line.
