@@ -95,6 +95,7 @@ private:
     ByName<Sender> senders_;
     std::map<Rank, Line> open_;  // who may start: of each open destination the first of two senders
     std::uint64_t clock_ = 0;    // counts whatever happens here
+    // How many others have started since one of these.
     std::map<Rank, unsigned> startsSince_{{Rank::repeated, 0}, {Rank::heldUp, 0}, {Rank::ofServer, 0}};
     bool areHeldUpKept_ = false;
 };

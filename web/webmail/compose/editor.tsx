@@ -143,6 +143,7 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
         // So is the one before the last line when the editor deletes that line.
         function deleteSelected(event: KeyboardEvent) {
             if (event.isComposing) return;
+            // For `breakLine`, which may not: this changes the text for a moment.
             if (event.key === "Enter" && (event.shiftKey || made.hasFormat("TABLE"))) made.saveUndoState();
             const { anchorNode, focusNode, isCollapsed } = getSelection()!;
             const isText = event.key.length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey;
