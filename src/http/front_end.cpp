@@ -1,6 +1,7 @@
 #include "http/front_end.h"
 
 #include "core/files/paths.h"
+#include "core/text/strings.h"
 #include "platform/files.h"
 namespace ovx {
 
@@ -14,7 +15,9 @@ void serveFrontEnd(HTTPCall& call, std::string_view folder) {
     std::string file = platform::findAnyCase(base + std::string(path));
     if (!platform::fileExists(file)) file = platform::findAnyCase(base + "index.html");
     call.reply.setCacheable(true);
-    call.reply.setFile(file, {.checkIfModified = true});
+    // The page names the scripts of its version: without a word, a browser keeps it for days after an upgrade.
+    const bool isPage = equalsNoCase(getFileExtension(file), "html");
+    call.reply.setFile(file, {.checkIfModified = true, .headers = isPage ? "Cache-Control: no-cache\r\n" : ""});
 }
 
 }  // namespace ovx

@@ -205,7 +205,7 @@ TEST_F(HTTPServiceTest, ServesFiles) {
     const std::string page = get("/index.html");
     EXPECT_THAT(page, AllOf(StartsWith("HTTP/1.1 200 OK\r\nDate: "), HasSubstr("Content-Length: 12\r\n"),
                             HasSubstr("Content-Type: text/html\r\n"), HasSubstr("Connection: close\r\n"),
-                            EndsWith("\r\n\r\n<p>hello</p>")));
+                            HasSubstr("Cache-Control: no-cache\r\n"), EndsWith("\r\n\r\n<p>hello</p>")));
     const auto from = page.find("Last-Modified: ") + 15;
     const std::string modified = page.substr(from, page.find("\r\n", from) - from);
     EXPECT_THAT(modified, EndsWith(" GMT"));
