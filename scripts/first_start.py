@@ -76,6 +76,7 @@ def dns_records(domain, host, addresses):
     records = records or [(f"{host}.", "A", "YOUR.ADDRESS")]
     records += [(f"{domain}.", "MX", f"10 {host}."),
                 (f"{domain}.", "TXT", '"v=spf1 mx -all"'),
+                (f"{host}.", "TXT", '"v=spf1 a -all"'),  # for notices: they have no sender, and are judged by the greeting
                 (f"_dmarc.{domain}.", "TXT", '"v=DMARC1; p=none"')]
     width = max(len(name) for name, *_ in records)
     lines = "\n".join(f"    {name:{width}}  IN  {kind:4}  {value}" for name, kind, value in records)
@@ -109,6 +110,8 @@ def main():
     (folder / "config/lastversion.ini").write_bytes(b"0\r\n")  # no wizard: its presets would switch services off
     settings_files.write_configuration(folder, domain, {MAILBOX: settings_files.scrambled(password)}, {
         "mailserver": {"adminuser": ADMIN, "adminpass": settings_files.scrambled(admin_password),
+                       # With this name it greets other servers, which compare it with the PTR record.
+                       "primarydomain": host if goes_live else domain,
                        "usemaxconnectionsperip": True, "maxconnectionsperip": 50,
                        "usemailloopprotection": False,  # it drops mail that merely looks alike
                        "maxaccountsizekb": 10 * 1024 * 1024,

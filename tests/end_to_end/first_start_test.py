@@ -75,7 +75,9 @@ class FirstStart(unittest.TestCase):
         with tempfile.TemporaryDirectory() as folder:
             first_start = [sys.executable, FIRST_START, folder, "--standard-ports", "--domain=company.example"]
             told = subprocess.run(first_start, check=True, capture_output=True, text=True).stdout
-        self.assertRegex(told, r"\n    company\.example\. +IN +MX +10 \S+\.company\.example\.\n")
+            general = pathlib.Path(folder, "config/mailserver.ini").read_text()
+        host = re.search(r"\n    company\.example\. +IN +MX +10 (\S+\.company\.example)\.\n", told)[1]
+        self.assertIn(f"primarydomain={host}\n", general)
         for machine, host in ("vm7.provider.example", "mail.example.org"), ("MX1.example.org", "mx1.example.org"):
             self.assertEqual(mail_host("example.org", machine), host)
         addresses = [ipaddress.ip_address(text) for text in ("192.0.2.10", "2001:db8::10")]

@@ -9,14 +9,15 @@ import { known, learn } from "./known";
 /** The domain whose accounts were last looked at. */
 export const lastDomain = keptStore("domain", "");
 
-/** The wished domain if there is one of that name, else the last, the primary or the first. Empty when there is none. */
+/** The wished domain if there is one of that name, else the last, the server's own or the first. Empty when there is none. */
 export async function settleDomain(wished?: string | null): Promise<string> {
     await learn("domains");
     const find = (name?: string | null) => known.domains.find((domain) => domain.toLowerCase() === name?.toLowerCase());
-    const found =
-        find(wished) ??
-        find(lastDomain.value) ??
-        find((await api.get<{ primaryDomain: string }>("general")).primaryDomain);
+    let found = find(wished) ?? find(lastDomain.value);
+    if (!found) {
+        const { primaryDomain } = await api.get<{ primaryDomain: string }>("general"); // perhaps the name of its host
+        found = find(primaryDomain) ?? find(primaryDomain.slice(primaryDomain.indexOf(".") + 1));
+    }
     return (lastDomain.value = found ?? known.domains[0] ?? "");
 }
 

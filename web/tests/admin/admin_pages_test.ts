@@ -387,6 +387,7 @@ journey("who guesses passwords is in the log, and is released", guarded, async (
 
 journey("the smaller errands reach the server", setup(), async (page, server) => {
     const script = await Script.logIn(server);
+    await script.post("general", { primaryDomain: "mail.example.org" });
     await script.post("domain", { domain: "example.net" });
     await script.post("mailinglist", { ...(await script.get("mailinglist?domain=example.org")), user: "team" });
     await server.deliver("ann@example.org", "Subject: Hello\n\nHello.\n");
