@@ -69,7 +69,7 @@ const users = under(["errorUser", "errorWizardUser"], {
     ...each(["InvalidName", "InvalidUser"], [badName, "user"]),
     AlreadyExists: ["There is a user of this name already.", "user"],
     AlreadyExistsAsMailingList: ["A mailing list has this address.", "user"],
-    AlreadyExistsAsAlias: ["This address is an alias of another user.", "user"],
+    AlreadyExistsAsAlias: ["This address is an alias, perhaps of this user. Remove it there and save first.", "user"],
     AliasAlreadyExistsAsUser: ["One of these is the address of a user.", "aliasAddresses"],
     AliasAlreadyExistsAsMailingList: ["One of these is the address of a mailing list.", "aliasAddresses"],
     AliasOfAnother: ["One of these is an alias of another user.", "aliasAddresses"],

@@ -96,7 +96,7 @@ const tabs: Tabs<UserRecord> = {
         half("domain", "Domain", domainChoice),
         needed(half("password", "Password", secret)),
         half("inGroup", "Group", groupChoice, "Its rights and limits hold for the user."),
-        flag("isEnabled", "Enable this user"),
+        flag("isEnabled", "Enable this user", "While this is off, email is refused, and not redirected either."),
         section("Aliases", "Further addresses whose email arrives here."),
         field("aliasAddresses", "Aliases", asJsonText(addresses({ existing: false }))),
         section("Storage"),

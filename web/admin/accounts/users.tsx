@@ -150,7 +150,7 @@ export function Users({ query }: { query: URLSearchParams }) {
                         action="Delete"
                         sort={userSort}
                         selected={selected}
-                        text="Email for a deleted user is refused. This cannot be undone."
+                        text="Email for a deleted user is refused, also at the aliases. This cannot be undone."
                         {...askAboutFiles}
                         run={(answers) =>
                             storeAccounts("users/delete", { ...answers, domain, names: namesOf(selected).join() })

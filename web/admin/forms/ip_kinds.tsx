@@ -67,7 +67,7 @@ const ipForms: [string, string][] = [
 export const ipList = ipListWith("hr", ipForms);
 export const spamList = ipListWith("hrsdn", [
     ...ipForms,
-    ["s=*@example.net", "Sender’s address"],
+    ["s=*@example.net", "Sender’s address, as the log of SMTP names it"],
     ["d=sales@*", "Recipient’s address"],
     ["n=*.example.net", "Name that the client greets with"],
 ]);

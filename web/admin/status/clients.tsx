@@ -16,7 +16,10 @@ export function LoggedInUsers() {
     const load = useCurrent<{ users: { user: string; domain: string; logins: number }[] }>("loggedinusers");
     const addressOf = ({ user, domain }: { user: string; domain: string }) => `${user}@${domain}`;
     return (
-        <Page title="Logged-in users">
+        <Page
+            title="Logged-in users"
+            intro="A changed password ends all logins. In WebMail they are shown a while longer."
+        >
             <Loaded load={load}>
                 {({ users }) => (
                     <List

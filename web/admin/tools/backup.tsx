@@ -142,7 +142,7 @@ const restoreTable = rows<Source>(
 const consequences: Record<string, string> = {
     accounts: "Users who were added since can no longer log in, and all passwords are the old ones.",
     config: "The administrator’s login is the old one, too.",
-    mails: "No email is deleted.",
+    mails: "No email is deleted, and what people have deleted since is there again.",
     outmail: "Mail that waited in the outgoing queue is sent again, or reported as failed.",
 };
 

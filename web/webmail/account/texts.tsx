@@ -103,6 +103,7 @@ const responseTable: Table<ResponseValues> = [
         kind: multiline({ rows: 9 }),
         enabled: "useAutoResponse",
         shown: (values) => !values.bodyIsFile,
+        check: ({ subject, body }) => !subject && !body && "Enter a text, or people get an empty answer.",
     },
     {
         draw: () => <Notice>The text comes from a file that your administrator keeps.</Notice>,

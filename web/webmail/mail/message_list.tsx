@@ -148,9 +148,10 @@ function RowContent({ row, sent, withSize }: { row: Row; sent: boolean; withSize
 function Nothing({ listing: { params } }: { listing: Listing }) {
     if (params.searchText) {
         const advice =
-            params.searchMode === "searchEntireMail"
+            (params.searchText.includes(" ") && "Only these words side by side are looked for. Try one of them.") ||
+            (params.searchMode === "searchEntireMail"
                 ? "Try other words, or another folder."
-                : "Try other words, or search the whole message.";
+                : "Try other words, or search the whole message.");
         return <Empty icon="search" title={`Nothing found for “${params.searchText}”`} text={advice} />;
     }
     const folder = findFolder(params.folder);
