@@ -114,12 +114,14 @@ private:
     void collectChanges() {
         if (c_.stripAllAttachments_) {
             for (int part = firstPart(); part < reader_.getPartCount(); ++part)
-                if (const auto name = reader_.getPartFileName(part, PartNames::attachments)) strip(part, *name);
+                if (const auto name = reader_.getPartFileName(part, PartNames::attachments); name && !isWritten(part))
+                    strip(part, *name);
         } else {
             for (const int part : c_.stripParts_)
                 if (part < reader_.getPartCount()) strip(part, describe(part));
             if (!c_.stripConditions_.empty() || !c_.renameRules_.empty())
-                for (int part = firstPart(); part < reader_.getPartCount(); ++part) applyNameRules(part);
+                for (int part = firstPart(); part < reader_.getPartCount(); ++part)
+                    if (!isWritten(part)) applyNameRules(part);
         }
         if (reader_.isCutShort() && (c_.stripAllAttachments_ || !c_.stripConditions_.empty())) stripUnread();
         const auto named = std::find_if(stripped_.begin(), stripped_.end(), [&](int part) {
@@ -178,6 +180,8 @@ private:
         if (!header.getMediaType().empty() && !header.isType("text")) return false;
         return equalsNoCase(header.getMediaSubtype().empty() ? "plain" : header.getMediaSubtype(), subtype);
     }
+    // What people write goes on behind a picture, and is no attachment there, though a name is made up for it.
+    bool isWritten(int part) const { return !isFile(part) && (isText(part, "plain") || isText(part, "html")); }
     bool isFile(int part) const {
         const std::string& disposition = reader_.getPartHeader(part).getDisposition();
         return reader_.isPartNestedMessage(part) || reader_.partHasFileName(part, PartNames::given) ||

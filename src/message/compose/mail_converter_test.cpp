@@ -88,6 +88,21 @@ TEST_F(MailConverterTest, StripsAttachmentsAndLeavesANotice) {
     EXPECT_THAT(result_->getStrippedParts(), testing::ElementsAre("one.png", "two.exe"));
 }
 
+TEST_F(MailConverterTest, KeepsATextThatGoesOnBehindAPicture) {
+    const std::string below = "--b\nContent-Type: text/html\n\nmore\n\n--b\nContent-Type: text/html\n\nend\n\n--b--\n";
+    std::string mail(mixed);
+    replaceAll(mail, "--b--\n", below);
+    converter_.addStripCondition(endsWith(".html"));
+    EXPECT_EQ(convert(mail), mail);
+    converter_.setStripAllAttachments(true);
+    EXPECT_THAT(convert(mail), testing::EndsWith("text\n\n--b\n\n--b\n\n" + below));
+    for (const std::string file : {"; name=a.html", "\nContent-Disposition: attachment"}) {
+        std::string page(mail);
+        replaceAll(page, "\n\nend", file + "\n\nend");
+        EXPECT_THAT(convert(page), testing::EndsWith("more\n\n--b\n\n--b--\n")) << file;
+    }
+}
+
 TEST_F(MailConverterTest, StripsSingleParts) {
     converter_.addStripPart(1);
     converter_.addStripPart(9);
