@@ -202,14 +202,16 @@ private:
     }
     void sign(int part, const std::string& signature) {
         if (!RewrittenText::canBeContinued(reader_, part)) return;
-        const std::string* charset = reader_.getPartHeader(part).findContentTypeParameter("charset");
+        const MailHeader& header = reader_.getPartHeader(part);
+        const std::string *charset = header.findContentTypeParameter("charset"),
+                          &encoding = header.getContentTransferEncoding();
         const bool isUtf8 = charset && charsetToCodePage(*charset) == charsetToCodePage("utf-8");
-        if (isUtf8 || !containsNonAscii(signature))
-            changes_.push_back({reader_.getPartBodyOffset(part), part, Change::sign, signature});
-        else if (RewrittenText::canBeRewritten(reader_, part))
+        const bool isSevenBit = encoding.empty() || equalsNoCase(encoding, "7bit");
+        if (containsNonAscii(signature) && (!isUtf8 || isSevenBit) && RewrittenText::canBeRewritten(reader_, part))
             rewriteText(part);
         else
-            changes_.push_back({reader_.getPartBodyOffset(part), part, Change::sign, inAscii(signature)});
+            changes_.push_back(
+                {reader_.getPartBodyOffset(part), part, Change::sign, isUtf8 ? signature : inAscii(signature)});
     }
     // The fields of a message in one piece are among those of its header, which is done before its body.
     void rewriteText(int part) {

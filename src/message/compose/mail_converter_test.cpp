@@ -199,7 +199,7 @@ TEST_F(MailConverterTest, WritesIntoNoFileThatCameWithAMail) {
     EXPECT_EQ(convert(wrap(folder)), wrap(folder));
 }
 
-TEST_F(MailConverterTest, WritesATextAnewWhenItsCharsetCannotHoldTheSignature) {
+TEST_F(MailConverterTest, WritesATextAnewWhenItCannotHoldTheSignature) {
     converter_.setSignature("gr\xC3\xBC\xC3\x9F", "");
     const std::string latin = "Content-Type: text/plain; charset=iso-8859-1; format=flowed\n\nsch\xF6n\n";
     const std::string utf8 =
@@ -208,6 +208,11 @@ TEST_F(MailConverterTest, WritesATextAnewWhenItsCharsetCannotHoldTheSignature) {
     EXPECT_EQ(convert(latin), "MIME-Version: 1.0\n" + utf8);
     const std::string start = "Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-ID: <1>\n", end = "--b--\n";
     EXPECT_EQ(convert(start + latin + end), start + utf8 + end);
+    for (const std::string encoding : {"", "Content-Transfer-Encoding: 7BIT\n"})
+        EXPECT_THAT(convert("Content-Type: text/plain; charset=utf-8\n" + encoding + "\nhi\n"),
+                    testing::EndsWith("Content-Transfer-Encoding: quoted-printable\n\nhi\ngr=C3=BC=C3=9F\n\n"));
+    const std::string eightBit = "Content-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: 8bit\n\nhi\n";
+    EXPECT_EQ(convert(eightBit), eightBit + "gr\xC3\xBC\xC3\x9F\n\n");
 }
 
 TEST_F(MailConverterTest, KeepsTheBytesOfWhatItCannotDecode) {
