@@ -82,7 +82,7 @@ class Strangers(unittest.TestCase):
         client.quit()
         self.wait_for_mails("ann", 201)
         self.assertNotIn("Large", self.server.subjects("ann"))
-        self.assertEqual([self.count(self.outside, user) for user in ("victim", "box")], [0, 0])
+        self.assertEqual([self.count(self.outside, user) for user in ("victim", "box")], [0, 1])  # the large one stays there
 
 
 class Colleagues(unittest.TestCase):

@@ -25,7 +25,8 @@ const std::array<CatalogueTemplate, 30> catalogueTemplates{{
      "Subject: ####SUBJECT####\r\n"
      "Size:    ####SIZEKB#### KBs\r\n"
      "\r\n"
-     "The email was rejected because the email was too large and exceeded your maximum email size."},
+     "The email was rejected because the email was too large and exceeded your maximum email size. If it was to be "
+     "collected from another mailbox, it is still there."},
     {"Failure email - loop protection (subject)",
      "Email system error - loop protection limit reached"},
     {"Failure email - loop protection (body)",

@@ -178,7 +178,8 @@ bool POP3Download::takeListing() {
     state_.pruneUnseen();
 
     toFetch_.clear();
-    leftOnServer_ = listing.messages().size();
+    leftOnServer_ = std::size_t(
+        std::ranges::count(listing.messages(), false, [this](const Message& message) { return isToStay(message); }));
     for (const Message& message : listing.messages()) {
         listsEachTime_ = listsEachTime_ || message.hasLaterTwin;  // only their order tells them apart
         if (isHandled(message)) {
@@ -230,6 +231,7 @@ POP3Download::Visit POP3Download::fetchMessages() {
         if (fetch == Fetch::notNow) continue;
         ++fetched;
         ++downloaded_;
+        if (isToStay(*next)) --leftOnServer_;
         if (!deleteIfDue(*next)) return Visit::failed;
     }
     return Visit::complete;
@@ -346,10 +348,13 @@ bool POP3Download::deleteIfDue(const Message& message) {
     }
     return answer != Answer::none;
 }
-bool POP3Download::isDeletionDue(const Message& message) const {
+bool POP3Download::isToStay(const Message& message) const {
     const POP3RetrServerState::Entry* known = state_.find(message.id);
-    const bool isGivenUp = known && (known->isToStay || known->failedDownloadCount >= mostFailures);
-    if (isGivenUp || message.hasLaterTwin) return false;
+    return known && (known->isToStay || known->failedDownloadCount >= mostFailures);
+}
+bool POP3Download::isDeletionDue(const Message& message) const {
+    if (isToStay(message) || message.hasLaterTwin) return false;
+    const POP3RetrServerState::Entry* known = state_.find(message.id);
     const POP3RetrConnection& rules = mailbox();
     if (!rules.useLeaveCopyOnServer) return true;
     if (rules.useDeleteAfterCount && leftOnServer_ > rules.deleteAfterCount) return true;

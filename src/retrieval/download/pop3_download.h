@@ -60,6 +60,7 @@ private:
     Fetch retrieveMessage(const Message& message, bool isFirst);  // of its connection
     enum class Text { whole, brokenOff, tooSlow };
     Text receiveText(IncomingText& text, std::uint64_t size, bool& isWritten);
+    bool isToStay(const Message& message) const;  // for good, whatever the rules say
     bool isDeletionDue(const Message& message) const;
     bool deleteIfDue(const Message& message);  // false when the connection is gone
 
@@ -84,8 +85,8 @@ private:
     bool isListed_ = false, listsEachTime_ = false;
     DateTime listedAt_;
     std::vector<Message> toFetch_;
-    std::vector<std::uint32_t> deleted_;  // by this connection
-    std::size_t leftOnServer_ = 0;
+    std::vector<std::uint32_t> deleted_;   // by this connection
+    std::size_t leftOnServer_ = 0;         // without those that are to stay
     std::size_t mostToTidyUp_ = SIZE_MAX;  // so many that were here before may the next listing delete
     std::atomic<bool> hasEnded_{false};
 };

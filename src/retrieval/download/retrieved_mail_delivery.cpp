@@ -78,7 +78,7 @@ RetrievedMailDelivery::Verdict RetrievedMailDelivery::check(Email& mail, const I
         around_.logTransfer("Retrieved email exceeded the " + std::string(isGeneral ? "general" : "user's") +
                                 " maximum email size of " + uintToString(text.maxSizeKB()) + " KB.",
                             false);
-        return tellOfLargeMail(mail) ? Verdict::dropped : Verdict::notNow;
+        return tellOfLargeMail(mail) ? Verdict::toStay : Verdict::notNow;
     }
     if (text.hasMoreHopsThan(around_.settings.maxHopCount)) {
         around_.logTransfer("Retrieved mail exceeded maximum hop count (" + uintToString(text.hopCount()) + " hops).",

@@ -38,10 +38,10 @@ public:
     enum class Verdict {
         forAll,   // `deliver` brings it to everybody whom it names here
         forSome,  // the same, but not everybody gets it from here: the other server keeps it as well
-        // Too large or refused as spam. It counts as fetched and may be deleted there, which is meant: it would fill
-        // the mailbox in the end. A notice that replaces it is safe.
+        // Refused as spam. It counts as fetched and may be deleted there, which is meant: it would fill the mailbox in
+        // the end.
         dropped,
-        toStay,   // it names nobody here: the other server keeps it
+        toStay,   // it names nobody here, or is too large: the other server keeps it
         noTaker,  // their mailboxes here are full, or disabled: it is worth another look later
         notNow,   // nothing is decided, and the remote server must keep it
     };

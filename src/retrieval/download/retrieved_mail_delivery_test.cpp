@@ -141,7 +141,8 @@ TEST_F(RetrievedMailTest, KeepsMailThereWhileNobodyKnowsWhoExists) {
 TEST_F(RetrievedMailTest, TellsTheOwnerOfLargeMailAndLeavesThereWhatGoesRound) {
     change([](MailServerSettings& s) { s.maxMailSizeKB = 10; });
     const std::string head = "From: eve@far.example\nTo: ann@example.com\n";
-    offerText(head + "Bcc: bob@example.com\n\n" + times(2000, "some text\n"));
+    const std::string large = head + "Bcc: bob@example.com\n\n" + times(2000, "some text\n");
+    offerText(large);
     offerText(times(49, "Received: x\n") + head + "\nReceived: in the text\n");
     offerText(times(50, "received: x\n") + head);
     EXPECT_THAT(fetch(byHeader), AllOf(HasSubstr("Retrieved email exceeded the general maximum email size of 10 KB."),
@@ -149,9 +150,14 @@ TEST_F(RetrievedMailTest, TellsTheOwnerOfLargeMailAndLeavesThereWhatGoesRound) {
                                        HasSubstr("downloaded 3 emails.")));
     EXPECT_THAT(takeRecipients(),
                 ElementsAre("notice ann@example.com", "notice bob@example.com", "mail ann@example.com"));
-    EXPECT_THAT(remote.ids(), ElementsAre("3"));
+    EXPECT_THAT(remote.ids(), ElementsAre("1", "3"));
     EXPECT_THAT(fetch(byHeader), HasSubstr("downloaded 0 emails."));
-    EXPECT_THAT(remote.ids(), ElementsAre("3"));
+    mailbox.useLeaveCopyOnServer = true;
+    mailbox.deleteAfterCount = 1;  // without those that are to stay
+    offerText(large);
+    offerText(head);
+    EXPECT_THAT(fetch(byHeader), HasSubstr("downloaded 2 emails."));
+    EXPECT_THAT(remote.ids(), ElementsAre("1", "3", "4", "5"));
 }
 
 TEST_F(RetrievedMailTest, AsksForTheLimitOfTheOwnersGroup) {
