@@ -31,7 +31,7 @@ bool MailExchangers::isHere(const Host& host) const {
         return systems_.smtp && systems_.smtp->isReachedAt(address, around_.port);
     });
 }
-// By the name that it greets with, which is that of its domain, another one may go as well: what stands before all
+// By the name that it greets with, which can be that of its domain, another one may go as well: what stands before all
 // others is not left out for that.
 bool MailExchangers::isThisServer(const Record& record, const Host& host) const {
     return isHere(host) ||

@@ -92,7 +92,8 @@ struct ListRound::Handing {
     // For a copy of a list elsewhere two can answer: that list, and whoever has signed the post.
     MailingList::Handled to(MailingList& list, Mails* made) const {
         const bool reaches = reachesAnybody(state, list.getMembers());
-        const auto handle = [&](const MailingList::Sender& sender) {
+        const auto handle = [&](MailingList::Sender sender) {
+            sender.address = addressIn(list, sender.address);
             return list.handleMessage(mail, listAddress, sender, reaches, state.systems.general.get()->adminEmail,
                                       state.systems.automaticAnswers, made);
         };
@@ -108,6 +109,17 @@ struct ListRound::Handing {
     }
 
 private:
+    // Members write from any of their addresses. Answers the one that the list knows.
+    EmailAddress addressIn(const MailingList& list, const EmailAddress& written) const {
+        const EmailAddress account(nameOf(*state.get(), written));
+        std::vector<EmailAddress> all{written, account};
+        if (std::ranges::none_of(all, [&](const EmailAddress& one) { return list.hasAddress(one); }))
+            std::ranges::move(accounts.getReceivingAddresses(account), std::back_inserter(all));  // perhaps thousands
+        for (const bool byDomain : {false, true})
+            for (const EmailAddress& one : all)
+                if (byDomain ? list.hasDomain(one.getDomain()) : list.hasAddress(one)) return one;
+        return written;
+    }
     MailingList::Sender describeSender() const {
         const auto registry = state.get();
         const EmailAddress& address = mail.getEnvelopeSender();

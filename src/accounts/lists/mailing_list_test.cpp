@@ -239,6 +239,36 @@ TEST_F(MailingLists, BelieveNoForgedSender) {
     EXPECT_EQ(send({"bob@a.com", "trigger", true}).size(), 1u);
 }
 
+TEST_F(MailingLists, KnowTheirMembersByAnyAddress) {
+    domain("b.com");
+    for (const char* domain : {"a.com", "b.com"}) registry.aliases.add({"info", domain, "bob", "a.com"});
+    MailingListSettings settings = initNewMailingList(accounts, "news", "a.com").settings;
+    settings.allowAutoRemove = settings.useOnlyMembersCanTrigger = true;
+    put(settings);
+    const auto mayPost = [&](std::string_view from, std::string_view login, bool trusted = true) {
+        return !send({from, "Hello", trusted, SPFResult::none, login}).empty();
+    };
+    for (const char* known : {"bob@a.com", "info@a.com"}) {
+        putMembers({known, "x@x.com"});
+        for (const char* from : {"bob@a.com", "info@a.com", "info@b.com"}) {
+            EXPECT_TRUE(mayPost(from, "bob@a.com")) << known << from;
+            EXPECT_TRUE(mayPost(from, "")) << known << from;  // from the office's own machines
+            EXPECT_FALSE(mayPost(from, "", false)) << known << from;
+            EXPECT_FALSE(mayPost(from, "ann@a.com")) << known << from;
+        }
+        EXPECT_FALSE(mayPost("ann@a.com", "ann@a.com"));
+        EXPECT_EQ(send({"info@b.com", "remove me", true, SPFResult::none, "bob@a.com"}), Texts());
+        EXPECT_EQ(members(), "x@x.com ");
+    }
+    MailingList list = get();
+    list.addDomain("a.com");
+    ASSERT_TRUE(list.saveState());
+    EXPECT_TRUE(mayPost("info@b.com", "bob@a.com"));
+    putMembers({"info@b.com"});
+    EXPECT_EQ(send({"bob@a.com", "remove me", true, SPFResult::none, "bob@a.com"}), Texts());
+    EXPECT_EQ(members(), "x@x.com ");
+}
+
 // Another server's list that has this one as a member sends back what it got from here.
 TEST_F(MailingLists, KnowAgainWhatTheyHaveHandedOn) {
     put(initNewMailingList(accounts, "news", "a.com").settings);
