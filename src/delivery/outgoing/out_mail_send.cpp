@@ -34,7 +34,8 @@ void OutMailSend::deliver() {
                   .mostTogether = mostTogether()};
     if (domain.empty()) {
         log().logResult("Validate Domain", "Domain=", false);
-        return fail(errand, "The domain is invalid.");
+        errand.whyNever = "The domain is invalid.";
+        return fail(errand, errand.whyNever);
     }
     const bool isToGeneralRelay = !own && errand.route.isRelay();
     if (isToGeneralRelay || !std::ranges::all_of(recipients(), [&](const auto& one) { return one.hasDomain(domain); }))

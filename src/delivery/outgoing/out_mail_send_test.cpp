@@ -663,8 +663,8 @@ TEST_F(RouteTest, GivesUpDomainsThatDoNotExistOrTakeNoMail) {
         bool mayArrive;
     };
     for (const auto& [recipient, attempts, mayArrive] :
-         {Case{"x@quiet.example", 1, false}, Case{"x@missing.example", 1, true}, Case{"x@missing.example", 2, false},
-          Case{"x@empty.example", 2, true}, Case{"x@broken.example", 2, true}}) {
+         {Case{"nobody", 1, false}, Case{"x@quiet.example", 1, false}, Case{"x@missing.example", 1, true},
+          Case{"x@missing.example", 2, false}, Case{"x@empty.example", 2, true}, Case{"x@broken.example", 2, true}}) {
         queue({recipient}, "Subject: hello\r\n\r\n", attempts - 1);
         finish(*start());
         EXPECT_NE(status.hasRefused(), mayArrive) << recipient << " " << attempts;
