@@ -102,6 +102,7 @@ TEST_F(OutMailTest, WarnsOnceAndGivesUpInTheEnd) {
     EXPECT_NE(intake.mails[0].find("(warning only)"), std::string::npos);
     EXPECT_NE(intake.mails[0].find("queue for 60 minutes"), std::string::npos) << intake.mails[0];
     EXPECT_NE(intake.mails[0].find("x@far.org - Rejected with: 450 Not now"), std::string::npos);
+    EXPECT_TRUE(containsText(intake.mails[0], "\r\nIn-Reply-To: <1@a.com>\r\n"));
     EXPECT_TRUE(hasTried(2));
     EXPECT_TRUE(containsText(onlyStatus(), "warningsent=1")) << onlyStatus();
     later(119);

@@ -33,6 +33,7 @@ void FilterAction::writeMail(const Email& mail, std::vector<EmailPtr>& newMails)
         default:
             if (!mayAnswerSender(mail)) return logOutcome("Reply With: Not to this sender, or not again today.", false);
             creator.addTo(mail.getEnvelopeSender());
+            creator.setInReplyTo(mail.getReader().getEnvelope().getMessageId());
     }
     creator.addHeader("Auto-Submitted", "auto-replied");
     creator.setSubject(fill(mail, settings_.text1));

@@ -47,7 +47,7 @@ protected:
         });
         log_.setPath("log.txt");
         log_.setLevel(LogFile::Level::normal);
-        mail_ = make("Subject: Hello\nFrom: ann@far.example\n\ntext");
+        mail_ = make("Subject: Hello\nFrom: ann@far.example\nMessage-ID: <1@far.example>\n\ntext");
     }
     static EmailPtr make(std::string_view text) {
         EmailPtr mail = TestEmails::make(text);
@@ -132,7 +132,8 @@ TEST_F(FilterActionTest, WritesNewMessages) {
     EXPECT_THAT(newMails_[0]->getRecipients(), ElementsAre(EmailAddress("ann@far.example")));
     EXPECT_TRUE(newMails_[0]->getEnvelopeSender().empty());
     EXPECT_THAT(TestEmails::textOf(*newMails_[0]),
-                AllOf(HasSubstr("Subject: Re: Hello\r\n"), HasSubstr("\r\nUnable to open body file.\r\n")));
+                AllOf(HasSubstr("Subject: Re: Hello\r\n"), HasSubstr("\r\nIn-Reply-To: <1@far.example>\r\n"),
+                      HasSubstr("\r\nUnable to open body file.\r\n")));
     (void)platform::replaceFile("missing.txt", "gr\xFC\xDF ####SUBJECT####");  // as an editor of old wrote it
     run(reply);
     ASSERT_EQ(newMails_.size(), 1U);

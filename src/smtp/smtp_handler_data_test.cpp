@@ -153,7 +153,7 @@ TEST_F(SMTPDataTest, DropsWhatGoesRoundInCirclesAndTellsOnlyTrustedSenders) {
     EXPECT_THAT(received(hops + "\r\nReceived: in the body\r\n.\r\n"), StartsWith("received: from x"));
 
     // A stranger must not have the server send his text to whomever he names.
-    const std::string looping = "Subject: Loop\r\n" + hops + "Received: y\r\n\r\n.\r\n";
+    const std::string looping = "Subject: Loop\r\nMessage-ID: <1@other.org>\r\n" + hops + "Received: y\r\n\r\n.\r\n";
     EXPECT_EQ(send(looping), "554 Delivery failed: Exceeded maximum hop count (6 hops).");
     EXPECT_THAT(mails.take(), IsEmpty());
 
@@ -164,7 +164,8 @@ TEST_F(SMTPDataTest, DropsWhatGoesRoundInCirclesAndTellsOnlyTrustedSenders) {
     EXPECT_FALSE(taken[0].filter);
     EXPECT_EQ(taken[0].mail->getRecipient(0).getAddress(), "eve@other.org");
     EXPECT_TRUE(taken[0].mail->getEnvelopeSender().empty());
-    EXPECT_THAT(taken[0].text(), AllOf(HasSubstr("From: <admin@example.com>"), Not(HasSubstr("####"))));
+    EXPECT_THAT(taken[0].text(), AllOf(HasSubstr("From: <admin@example.com>"), HasSubstr("In-Reply-To: <1@other.org>"),
+                                       Not(HasSubstr("####"))));
 
     mails.refuses = true;  // the notice, too
     EXPECT_EQ(send(hops + hops + "\r\n.\r\n"), "451 Delivery failed: Unable to accept mail, please try again later.");

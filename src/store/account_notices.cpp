@@ -56,6 +56,7 @@ EmailPtr AccountNotices::buildAutoResponse(const AutoResponses& settings, const 
     creator.addHeader("Auto-Submitted", "auto-replied");
     creator.setFrom(account, false);
     if (settings.useReplyTo) creator.setReplyTo(settings.replyTo);
+    creator.setInReplyTo(received.getReader().getEnvelope().getMessageId());
     creator.setSubject(subject);
     creator.setBodyText(body);
     EmailPtr response = create(creator, *this, true, received);

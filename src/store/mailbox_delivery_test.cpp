@@ -295,12 +295,14 @@ TEST_F(AccountDelivery, AnswersForItsOwner) {
     away.subject = "Away: !S!";
     away.body = "Dear !F!, ####HEADERFROMADDRESS####";
     ASSERT_TRUE(account->save(away));
-    EmailPtr forged = TestEmails::make("From: eve@example.org\nReply-To: eve@example.org\nSubject: lunch?\n\nHello");
+    EmailPtr forged = TestEmails::make(
+        "From: eve@example.org\nReply-To: eve@example.org\nMessage-ID: <1@example.org>\nSubject: lunch?\n\nHello");
     forged->setEnvelopeSender(EmailAddress("bob@example.net"));
     EXPECT_EQ(deliver(*forged), "ok");
     ASSERT_EQ(newMails.size(), 1u);
     EXPECT_THAT(namesOf(newMails[0]->getRecipients()), ElementsAre("bob@example.net"));
-    EXPECT_THAT(TestEmails::textOf(*newMails[0]), HasSubstr("\r\nAuto-Submitted: auto-replied\r\n"));
+    EXPECT_THAT(TestEmails::textOf(*newMails[0]),
+                HasSubstr("\r\nIn-Reply-To: <1@example.org>\r\nAuto-Submitted: auto-replied\r\n"));
     EXPECT_EQ(newMails[0]->getEnvelopeSender().getAddress(), "");
     EXPECT_THAT(TestEmails::textOf(*newMails[0]), HasSubstr("Subject: Away: lunch?"));
     EXPECT_THAT(TestEmails::textOf(*newMails[0]), HasSubstr("Dear bob@example.net, eve@example.org"));

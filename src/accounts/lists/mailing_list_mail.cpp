@@ -244,6 +244,7 @@ private:
         for (const EmailAddress& recipient : recipients) creator.addTo(recipient);
         creator.setSubject(subject);
         creator.setBodyText(body);
+        creator.setInReplyTo(mail_.getReader().getEnvelope().getMessageId());
         creator.addHeader("Auto-Submitted", "auto-replied");
         creator.setReceivedFromHost({}, "Mailing List");
         if (auto made = creator.createEmail(true, mail_.getRemoteIp())) newMails_->push_back(std::move(*made));

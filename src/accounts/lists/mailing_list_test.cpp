@@ -54,8 +54,8 @@ protected:
     static constexpr std::string_view tooMany = "The mailing list has reached its limit of messages for today.";
     // Sends a message to the list. Answers what it made, each as "subject -> recipients".
     std::vector<std::string> send(const Sent& sent) {
-        EmailPtr mail =
-            TestEmails::make("From: x@x.com\nSubject: " + std::string(sent.subject) + "\n\nHello.", sent.trusted);
+        EmailPtr mail = TestEmails::make(
+            "From: x@x.com\nMessage-ID: <1@x.com>\nSubject: " + std::string(sent.subject) + "\n\nHello.", sent.trusted);
         mail->setEnvelopeSender(EmailAddress(sent.from));
         mail->setSPFResult(sent.spf);
         mail->setLogin(EmailAddress(sent.login));
@@ -159,6 +159,7 @@ TEST_F(MailingLists, AddAndRemoveWhoeverAsks) {
     put(settings);
 
     EXPECT_EQ(send({"x@x.com", ""}), (Texts{"Welcome -> x@x.com", "None -> admin@example.com"}));
+    EXPECT_NE(TestEmails::textOf(*made[0]).find("\r\nIn-Reply-To: <1@x.com>\r\n"), std::string::npos);
     EXPECT_EQ(send({"X@x.com", ""}), Texts());
     EXPECT_EQ(send({"y@x.com", "hello"}), Texts());
     const std::string limit = "Exceeded maximum addresses per IP per day limit.";

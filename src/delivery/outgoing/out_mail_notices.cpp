@@ -50,6 +50,7 @@ public:
         tags_.replaceTags(text);
         return text;
     }
+    const std::string& messageId() const { return reader_.getEnvelope().getMessageId(); }
 
 private:
     MailReader reader_;
@@ -71,6 +72,7 @@ EmailPtr composeOutMailNotice(OutMailNotice kind, const QueuedMail& mail,
     notice.addTo(isForAdministrator ? general.adminEmail : mail.getEnvelope().from);
     notice.setBodyText(tags.fill(texts.getText(templates.body)));
     notice.setSubject(subject);
+    notice.setInReplyTo(tags.messageId());
     if (!general.adminEmail.empty()) notice.setFrom(general.adminEmail, false);
     notice.setReceivedFromHost(general.primaryDomain, texts.getFullServerName());
     if (attachOriginal) notice.addAttachment(MailCreator::Attachment::message, "original mail.txt", mail.getBodyPath());

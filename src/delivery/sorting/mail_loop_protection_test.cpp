@@ -54,6 +54,7 @@ TEST_F(MailLoopProtectionTest, LocalPeopleHearOfItAFewTimes) {
     for (int i = 0; i < 7; ++i) EXPECT_EQ(check({"bob@a.com"}, "s"), "ann@a.com>bob@a.com 160 |");
     EXPECT_EQ(inbox("ann").size(), 5u);
     EXPECT_TRUE(containsText(inbox("ann")[0], "undeliverable email")) << inbox("ann")[0];
+    EXPECT_TRUE(containsText(inbox("ann")[0], "\r\nIn-Reply-To: <1@a.com>\r\n"));
     const auto bob = inbox("bob");
     ASSERT_EQ(bob.size(), 2u);  // a copy and a notice, for the first time only
     EXPECT_TRUE(containsText(bob[0], "How are you?"));

@@ -25,6 +25,7 @@ bool send(const LimitNotices& by, Notice notice, const Email& about, const Email
     creator.setReceivedFromHost(by.serverHost, by.texts.getFullServerName());
     creator.setFrom(by.administrator, false);
     creator.addTo(recipient);
+    creator.setInReplyTo(about.getReader().getEnvelope().getMessageId());
     creator.setSubject(notice.subject);
     creator.setBodyText(notice.body);
     auto mail = creator.createEmail(true, about.getRemoteIp());

@@ -20,6 +20,7 @@ EmailPtr compose(const EmailAddress& reader, bool withMail, const Email& mail, s
     MailCreator notice;
     notice.addTo(reader);
     notice.setFrom(settings.adminEmail, false);
+    notice.setInReplyTo(mail.getReader().getEnvelope().getMessageId());
     notice.setSubject(fill(MessageId::failureUndeliverableSubject));
     notice.setBodyText(fill(MessageId::failureUndeliverableBody));
     notice.setReceivedFromHost(settings.primaryDomain, texts.getFullServerName());

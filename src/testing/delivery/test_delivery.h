@@ -156,8 +156,9 @@ public:
     // Of somebody who has logged in.
     static EmailPtr makeMail(std::initializer_list<std::string_view> recipients, std::string_view sender = "ann@a.com",
                              std::string_view subject = "Hello") {
-        EmailPtr mail =
-            TestEmails::make("From: Ann <ann@a.com>\nSubject: " + std::string(subject) + "\n\nHow are you?", true);
+        EmailPtr mail = TestEmails::make(
+            "From: Ann <ann@a.com>\nMessage-ID: <1@a.com>\nSubject: " + std::string(subject) + "\n\nHow are you?",
+            true);
         mail->setEnvelopeSender(EmailAddress(sender));
         for (const std::string_view recipient : recipients)
             (void)mail->addRecipient(EmailAddress(recipient), 1000, false);
