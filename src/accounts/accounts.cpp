@@ -8,6 +8,7 @@
 #include "core/files/paths.h"
 #include "records/server/logging_settings.h"
 #include "store/hurry.h"
+#include "store/mailbox_files.h"
 
 namespace ovx {
 
@@ -49,6 +50,11 @@ AccountChange Accounts::State::reportSave(std::string_view kind, const std::stri
 platform::Done Accounts::State::loadMembers(MailingList& list) const {
     const std::string& file = list.settings.file;
     return !file.empty() && accountRoot.isMissing(file) ? platform::Cause::absent() : list.loadState();
+}
+void Accounts::State::noteFormerMailbox(const std::string& folder) {
+    const std::uint32_t highest = highestMailUid(folder);
+    std::uint32_t known = formerMailUids;
+    while (known < highest && !formerMailUids.compare_exchange_weak(known, highest)) continue;
 }
 
 std::vector<EmailAddress> Accounts::State::getOnwardAddresses(const EmailAddress& address) {

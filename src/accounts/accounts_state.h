@@ -1,4 +1,6 @@
 #pragma once
+#include <atomic>
+
 #include "accounts/accounts.h"
 #include "accounts/lists/list_days.h"
 #include "core/jobs/named_turns.h"
@@ -46,6 +48,8 @@ struct Accounts::State {
     NamedTurns listTurns;
     ListDays listDays;
     NamesElsewhere namesElsewhere;
+    void noteFormerMailbox(const std::string& folder);  // its user is deleted, or has another name or mailbox
+    std::atomic<std::uint32_t> formerMailUids{0};       // no mail in those had a higher number then
 
 private:
     std::vector<EmailAddress> getOnwardAddresses(const EmailAddress& address);

@@ -528,12 +528,38 @@ TEST_F(AccountsEditing, GivesEachAccountAFolderOfItsOwn) {
 
 TEST_F(AccountsEditing, ANewMailboxGivesNoNumberOfAFormerOne) {
     const auto nextUid = [&] { return (*accounts.openAccount("TEST", "bob", "a.com", false))->getNextMailUid(); };
-    const UserEdit bob = get("bob");
-    const std::uint32_t former = nextUid();
+    UserEdit bob = get("bob");
     EditHandle session = begin();
-    EXPECT_EQ(told(session->deleteUsers({"bob"}, "a.com", true)), "");
+    const auto renew = [&] {
+        EXPECT_EQ(told(session->deleteUsers({"bob"}, "a.com", true)), "");
+        EXPECT_EQ(told(session->addUser(bob)), "");
+    };
+    std::uint32_t former = nextUid();
+    renew();
+    EXPECT_GT(nextUid(), former);
+    former = nextUid();
+    renew();  // within the same second
+    EXPECT_GT(nextUid(), former);
+
+    former = nextUid();
+    UserEdit rob = get("bob");
+    rob.user.name = "rob";
+    EXPECT_EQ(told(session->saveUser("bob", "a.com", rob)), "");
+    bob.user.dir.clear();
     EXPECT_EQ(told(session->addUser(bob)), "");
     EXPECT_GT(nextUid(), former);
+    former = nextUid();
+    EXPECT_EQ(told(session->deleteUsers({"bob"}, "a.com", true)), "");
+    rob = get("rob");
+    rob.user.name = "bob";
+    EXPECT_EQ(told(session->saveUser("rob", "a.com", rob)), "");
+    EXPECT_GT(nextUid(), former);
+
+    // They stay near the clock, by which they go after a restart, whatever somebody has written into a mailbox.
+    write("a.com\\ann\\config.ini", "nextmailuid=4294000000\r\n");
+    EXPECT_EQ(told(session->deleteUsers({"ann"}, "a.com", true)), "");
+    renew();
+    EXPECT_LT(nextUid(), former + 100);
 }
 
 // Whoever edits it would save an empty one over the real one.

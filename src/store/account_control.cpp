@@ -101,11 +101,12 @@ std::uint32_t AccountControl::getNextMailUid() {
     Access account(*this, Access::reading, true);
     return account ? account->data->counters.nextMailUid : 0;
 }
-void AccountControl::numberMailAboveFormerOnes() {
+void AccountControl::numberMailAboveFormerOnes(std::uint32_t highest) {
     Access account(*this, Access::changing, true);
     if (!account) return;
     std::uint32_t& next = account->data->counters.nextMailUid;
-    next = std::max(next, std::uint32_t(platform::now() / 1'000'000'000));  // nobody gets a mail each second for years
+    // Nobody gets a mail each second for years.
+    next = std::max({next, highest + 1, std::uint32_t(platform::now() / 1'000'000'000)});
 }
 
 // --- Notes ---

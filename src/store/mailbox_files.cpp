@@ -5,6 +5,7 @@
 #include "core/files/folders.h"
 #include "core/files/paths.h"
 #include "core/settings/settings_store.h"
+#include "platform/clock.h"
 #include "records/store/delivery_control.h"
 #include "store/account_data.h"
 #include "store/mail_state.h"
@@ -130,6 +131,14 @@ Done deleteMailbox(const std::string& folder) {
     const bool isLink = platform::isLink(folder);  // to another disk
     const Done gone = platform::removeFolder(platform::realPath(folder));
     return gone && isLink ? deleteFolder(folder) : gone;
+}
+
+std::uint32_t highestMailUid(const std::string& folder) {
+    SettingsFileIni data;
+    // Not what is reserved: new mailboxes would run ahead of the clock, and that is all that a restart leaves to go by.
+    const std::uint32_t next = data.load(folder + "config.ini") ? data.getUInt("nextmailuid").value_or(0) : 0;
+    // Nor what is far ahead: somebody wrote it there by hand, and all new mailboxes would soon run out of numbers.
+    return next / 2 < platform::now() / 1'000'000'000 ? next : 0;
 }
 
 }  // namespace ovx

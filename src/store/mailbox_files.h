@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -27,5 +28,8 @@ bool isFreeForMailbox(const std::string& folder);
 // Deletes a mailbox and its folder. What is not the mailbox's own stays, and that is the failure "directory not empty".
 // Links in it go, never what they lead to; where its folder is one itself, both go.
 platform::Done deleteMailbox(const std::string& folder);
+
+// No mail in that mailbox ever had a higher number.
+std::uint32_t highestMailUid(const std::string& folder);
 
 }  // namespace ovx

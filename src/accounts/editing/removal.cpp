@@ -30,6 +30,7 @@ public:
             made.status = Status(MessageId::recordInUse, whoNeeds);
         const bool isSaved = deleteFiles && !made.warning;
         if (made) session_.followElsewhere(gone, !isSaved);
+        for (const std::string& folder : accountFolders) state_.noteFormerMailbox(folder);
         // Users that the database still has come back with the next load, and so must their mail.
         if (made && deleteFiles) made.filesNotDeleted = made.warning || !deleteWhatIsLeft();
         for (const std::string& name : names_)

@@ -61,10 +61,11 @@ void writeUserRow(UserTable& users, const std::optional<NameChange>& renaming, c
 }
 
 void saveAccountSettings(OpenAccounts& accounts, UserEdit& edit, AccountChange& change,
-                         const AccountSettings* before = nullptr, bool isOtherMailbox = false) {
+                         const AccountSettings* before = nullptr,
+                         const std::optional<std::uint32_t>& formerMailUids = {}) {
     const auto account = accounts.open(edit.user.name.str(), edit.domain.str(), OpenAccounts::Purpose::session);
     if (!account) return;
-    if (isOtherMailbox) account->numberMailAboveFormerOnes();
+    if (formerMailUids) account->numberMailAboveFormerOnes(*formerMailUids);
     if (const Status saved = account->saveAllSettings(edit.settings, before); !saved) {
         if (change.warning) return;
         change.warning = saved.error();
@@ -133,6 +134,7 @@ public:
         readFormerSettings();
         AccountChange made = enterRecord();
         if (!isWellFormed_) return made;  // that is between the editor and his form: no line in the log
+        if (made && formerRecord_ && !isSameAccount_) state_.noteFormerMailbox(formerRecord_->dir);
         if (made && !(isSameAccount_ && former_ && edit_.settings == *former_)) writeSettings(made);
         if (made && renaming_) session_.followElsewhere(*renaming_);
         if (made) state_.reportTaken(taken_);
@@ -229,8 +231,9 @@ private:
                 together.emplace();
                 session_.changes_->newMailboxes.push_back(edit_.user.dir);
             }
+            const bool isOtherMailbox = isFolderNew_ || (formerRecord_ && !isSameAccount_);
             saveAccountSettings(state_.openAccounts, edit_, made, former_ ? &*former_ : nullptr,
-                                isFolderNew_ || (formerRecord_ && formerRecord_->dir != edit_.user.dir));
+                                isOtherMailbox ? std::optional(state_.formerMailUids.load()) : std::nullopt);
         }
         if (isFolderNew_) session_.takeBackNewFolder(edit_.user.dir);
         if (!former_) return;
