@@ -15,7 +15,7 @@ import unittest
 from mail_server import run_tests, wait_until
 from web_mail import SIGN_UPS, Browser, WebMailServer, as_form, names_in_session
 
-USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned", "nia", "oli", "pam", "tea", "uma", "vic")}
+USERS = {name: "secret" for name in ("ann", "bob", "cy", "dora", "eve", "fay", "gus", "hal", "ida", "jo", "kim", "lee", "max", "ned", "nia", "oli", "pam", "tea", "uma", "vic", "zed")}
 PICTURE, REPORT = b"\x89PNG picture", bytes(range(256)) * 40
 
 BOUNCE = b"\r\n".join([
@@ -220,6 +220,24 @@ class WebMailTest(unittest.TestCase):
         self.assertEqual(ann.envelope("email", query={"uid": 999})["errors"], ["errorUid"])
         ann.get("logout")
         wait_until(lambda: not (self.server.folder / unread).exists(), "the end of the session's files")
+
+    def test_a_text_goes_on_behind_a_picture(self):
+        """As telephones send it. No text hides another one, turns it round or makes it black on black."""
+        mail = message("Trip", None, '<body bgcolor="#000000">one<div style="display: none"><!--')
+        mail.add_attachment(PICTURE, "image", "png", filename="a.png")
+        mail.add_attachment('<body dir="rtl">two <img src="cid:b">', subtype="html", disposition="inline")
+        mail.add_attachment(PICTURE, "image", "png", filename="b.png", cid="<b>")
+        mail.add_attachment("BEGIN:VCALENDAR", subtype="calendar", disposition="inline")
+        zed, [uid, invitation] = self.mailbox("zed", mail, b"Content-Type: text/calendar\r\n\r\nBEGIN:VCALENDAR\r\n")
+        self.assertEqual([a["fileExtension"] for a in zed.get("email", uid=invitation)["attachments"]], ["ics"])
+        view, page = zed.read(uid)
+        self.assertRegex(page, '^<div><div style="background-color:#000000"[^>]*>one<div style="display: none"></div></div></div>'
+                               '<div><div dir="rtl">two <img src="[^"]+">')
+        self.assertEqual([a["fileExtension"] for a in view["attachments"]], ["png", "ics"])
+        self.assertRegex(zed.read(uid, view="text")[1], r"one\s+two")
+        form = zed.get("compose", mode="forward", uid=uid)
+        self.assertRegex(form["body"], "one<div.*></div></div><div>two <img")
+        self.assertEqual([a["fileExtension"] for a in form["attachments"]], ["png", "ics"])
 
     def test_a_search_sees_what_people_see(self):
         texts = {

@@ -1,8 +1,6 @@
 #include "webmail/compose/original_message.h"
 
 #include "core/text/escapes.h"
-#include "core/text/line_ends.h"
-#include "message/html/html_text.h"
 #include "webmail/html/html_filter.h"
 #include "webmail/mailbox/special_folders.h"
 #include "webmail/session/picture_links.h"
@@ -46,15 +44,14 @@ std::string OriginalMessage::quoteHeader() const {
     return header.append(lineEnd);
 }
 
-// Where the original lacks the form that is wanted, its other one is converted.
 std::optional<std::string> OriginalMessage::quoteText(std::size_t most) {
-    const bool takesHtml = original_.hasHtmlPart() && (html_ || !original_.hasTextPart());
-    const int part = takesHtml ? original_.getHtmlPartIndex() : original_.getTextPartIndex();
-    if (part == MailReader::none) return std::string();
-    auto text = readPartText(original_, part, most);
-    if (!text || (!takesHtml && !html_)) return text;
-    if (!takesHtml) return textToHtml(*text = withLineEnds(*text));
-    if (!html_) return htmlToText(*text);
+    const auto texts = readTexts(original_, html_ ? TextForm::html : TextForm::plain, most);
+    if (!texts) return {};
+    std::string quote;
+    if (!html_) {
+        for (const std::string& text : *texts) quote += text;
+        return quote;
+    }
 
     const bool takesWebPictures = showsWebPictures(api_);
     const HtmlFilterOptions options{
@@ -65,9 +62,8 @@ std::optional<std::string> OriginalMessage::quoteText(std::size_t most) {
             if (isSessionPicture(address)) return std::string();  // its session has long ended
             return {};
         }};
-    std::string html;
-    (void)filterHtml(*text, options, [&](std::string_view piece) { return (html += piece).size() < most; });
-    return html;
+    (void)filterHtml(*texts, options, [&](std::string_view piece) { return (quote += piece).size() < most; });
+    return quote;
 }
 
 // A picture that cannot be attached shows nothing.

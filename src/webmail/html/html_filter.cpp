@@ -130,6 +130,12 @@ public:
         }
         return flush(1);
     }
+    // One of several texts: what it leaves open ends with it, and its page is a block with its own colours.
+    bool runAsBlock() {
+        isBlock_ = makeRoomFor("div");
+        out_ = "<div>";
+        return run() && sink_(open_.closeAll());
+    }
 
 private:
     bool flush(std::size_t least) {
@@ -149,6 +155,10 @@ private:
     }
 
     void handleTag(const Token& tag) {
+        if (isBlock_ && !options_.isQuote && tag.name == "body") {
+            if (tag.kind == Token::openingTag) openPage(tag);
+            return;
+        }
         const std::string_view* element = findIn<elements>(tag.name);
         if (element && !(options_.isQuote && tag.name == "body")) {
             if (tag.kind == Token::openingTag) {
@@ -160,6 +170,18 @@ private:
         } else if (tag.kind == Token::openingTag && !tag.closesItself && findIn<goneWithContent>(tag.name)) {
             skipElement(std::string(tag.name));
         }
+    }
+
+    void openPage(Token page) {
+        constexpr std::pair<std::string_view, std::string_view> properties[] = {
+            {"bgcolor", "background-color:"}, {"text", "color:"}, {"style", ""}};
+        std::string style;
+        for (const auto& [attribute, property] : properties)
+            for (const auto& [name, value] : page.attributes)
+                if (equalsNoCase(name, attribute)) style.append(property).append(value) += ';';
+        page.attributes.insert(page.attributes.begin(), {"style", style});  // the first counts
+        page.name = "div";
+        handleTag(page);
     }
 
     bool makeRoomFor(std::string_view element) {
@@ -244,12 +266,19 @@ private:
     const HtmlFilterOptions& options_;
     const HtmlSink& sink_;
     std::string out_;
+    bool isBlock_ = false;
 };
 
 }  // namespace
 
 bool filterHtml(std::string_view html, const HtmlFilterOptions& options, const HtmlSink& sink) {
     return Filter(html, options, sink).run();
+}
+
+bool filterHtml(const std::vector<std::string>& texts, const HtmlFilterOptions& options, const HtmlSink& sink) {
+    if (texts.size() == 1) return filterHtml(texts.front(), options, sink);
+    return std::ranges::all_of(texts,
+                               [&](const std::string& text) { return Filter(text, options, sink).runAsBlock(); });
 }
 
 std::string filterHtml(std::string_view html, const HtmlFilterOptions& options) {

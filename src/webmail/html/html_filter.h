@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // A stranger's HTML, made fit to be shown to its reader. No markup is copied: text, lists, tables, links, pictures and
 // fonts are written anew with the attributes of their appearance. Other tags go and leave their text; scripts, style
@@ -27,5 +28,8 @@ struct HtmlFilterOptions {
 using HtmlSink = std::function<bool(std::string_view piece)>;
 [[nodiscard]] bool filterHtml(std::string_view html, const HtmlFilterOptions& options, const HtmlSink& sink);
 std::string filterHtml(std::string_view html, const HtmlFilterOptions& options = {});
+// Texts that are read one after the other. None changes how the next looks, or hides it.
+[[nodiscard]] bool filterHtml(const std::vector<std::string>& texts, const HtmlFilterOptions& options,
+                              const HtmlSink& sink);
 
 }  // namespace ovx

@@ -1,5 +1,7 @@
 #include "webmail/mailbox/message_body.h"
 
+#include <algorithm>
+
 #include "core/text/caseless_search.h"
 #include "core/text/escapes.h"
 #include "http/url_text.h"
@@ -42,12 +44,14 @@ std::string mailtoQuery(std::string_view mailto) {
 MessageBody::MessageBody(const MailReader& message)
     : message_(message),
       contentIds_(message),
-      html_(message.hasHtmlPart() ? readPartText(message, message.getHtmlPartIndex()) : std::string()) {}
+      html_(message.hasHtmlPart() ? readTexts(message, TextForm::html) : std::vector<std::string>()) {}
 
 // Only what passes the filter is seen there; a picture that a style sheet names stays an attachment.
 std::vector<bool> MessageBody::findInlineParts() const {
     std::vector<bool> isInline(std::size_t(message_.getPartCount()));
-    if (!html_ || !CaselessSearch("cid:").isIn(*html_)) return isInline;
+    const CaselessSearch search("cid:");
+    if (!html_ || std::ranges::none_of(*html_, [&](const std::string& text) { return search.isIn(text); }))
+        return isInline;
     const auto note = [&](std::string_view reference) {
         if (const int part = contentIds_.findPart(reference); part != MailReader::none)
             isInline[std::size_t(part)] = true;
@@ -61,8 +65,8 @@ bool MessageBody::write(BodyView view, const Links& links, const Sink& sink) con
     if (view == BodyView::html) return writeHtml(links, sink);
     if (view == BodyView::source) return writePlain(sink, [&](const Sink& to) { return message_.writeSource(to); });
     if (!message_.hasTextPart()) return true;
-    const auto text = readPartText(message_, message_.getTextPartIndex());
-    return text && writePlain(sink, [&](const Sink& to) { return to(*text); });
+    const auto texts = readTexts(message_, TextForm::plain);
+    return texts && writePlain(sink, [&](const Sink& to) { return std::ranges::all_of(*texts, to); });
 }
 
 bool MessageBody::writeHtml(const Links& links, const Sink& sink) const {

@@ -3,6 +3,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "message/mail_reader.h"
 #include "webmail/session/message_parts.h"
@@ -31,7 +32,7 @@ private:
 
     const MailReader& message_;
     const ContentIds contentIds_;
-    const std::optional<std::string> html_;  // nothing when it cannot be read
+    const std::optional<std::vector<std::string>> html_;  // nothing when it cannot be read
 };
 
 }  // namespace ovx

@@ -136,8 +136,12 @@ private:
 
 // What is read into memory to show it.
 std::uint64_t textSize(const MailReader& message) {
-    const auto sizeOf = [&](int part) { return part == MailReader::none ? 0 : message.getPartBodySize(part); };
-    return std::max(sizeOf(message.getHtmlPartIndex()), sizeOf(message.getTextPartIndex()));
+    const auto sizeOf = [&](TextForm form) {
+        std::uint64_t size = 0;
+        for (const int part : findTexts(message, form)) size += message.getPartBodySize(part);
+        return size;
+    };
+    return std::max(sizeOf(TextForm::html), sizeOf(TextForm::plain));
 }
 
 }  // namespace

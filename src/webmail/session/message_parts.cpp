@@ -1,5 +1,7 @@
 #include "webmail/session/message_parts.h"
 
+#include <set>
+
 #include "core/files/paths.h"
 #include "http/http_api.h"
 #include "http/url_text.h"
@@ -21,24 +23,31 @@ JsonValue attachmentsToJson(const std::vector<AttachmentEntry>& attachments) {
 
 namespace {
 
-// Nothing for a container, and for the texts that are shown as the message.
-std::optional<std::string> nameOfFile(const MailReader& message, int part) {
+// Nothing for a container, and for a text that is shown as the message.
+std::optional<std::string> nameOfFile(const MailReader& message, int part, bool isText) {
     const MailHeader& header = message.getPartHeader(part);
     if (auto given = findReadableFileName(header)) return given;
+    // An invitation is for the calendar, also where there is nothing else to be read.
+    if (isText && !header.isType("text", "calendar")) return {};
+    // Some HTML is for single programs, and stands beside that for all others: "x-amp-html", "watch-html".
+    if (header.isType("text") && endsWithNoCase(header.getMediaSubtype(), "-html")) return {};
     // A report about another message, as a bounce has one: "delivery-status.txt".
     if (header.isType("message")) return toReadableFileName(header.getMediaSubtype() + ".txt");
-    return message.getPartFileName(part, PartNames::attachments);
+    return message.getPartFileName(part, PartNames::attachmentsAndTexts);
 }
 
 }  // namespace
 
 std::vector<AttachmentEntry> listAttachments(const MailReader& message) {
     std::vector<AttachmentEntry> entries;
+    std::set<int> texts;
+    for (const TextForm form : {TextForm::plain, TextForm::html})
+        for (const int part : findTexts(message, form)) texts.insert(part);
     for (int part = 0; part < message.getPartCount(); ++part) {
         if (message.isPartOfNestedMessage(part)) continue;
         if (const MailReader* attached = message.getPartNestedMessage(part))
             entries.push_back({.name = nameOfMessage(*attached), .index = part, .isAttachedMail = true});
-        else if (const auto name = nameOfFile(message, part))
+        else if (const auto name = nameOfFile(message, part, texts.contains(part)))
             entries.push_back({.name = *name, .index = part, .fileExtension = std::string(getFileExtension(*name))});
     }
     return entries;
