@@ -47,6 +47,7 @@ ServiceListeningHandler::ServiceListeningHandler(Connection connection, std::siz
       reading_(reading),
       remoteIp_(socket_->getRemoteIp()),
       localIp_(socket_->getLocalIp()),
+      localPort_(socket_->getLocalPort()),
       log_(service_.log().forClient(remoteIp_)),
       monitor_(systems_.connections, remoteIp_, wakeUp_, place_.guest(), mostOfAddress(*systems_.general.get())),
       lastActivity_(steadyNow()),
@@ -116,7 +117,7 @@ bool ServiceListeningHandler::refuseForCrowd() {
     return false;
 }
 
-std::string ServiceListeningHandler::portText() const { return "Port " + uintToString(socket_->getLocalPort()); }
+std::string ServiceListeningHandler::portText() const { return "Port " + uintToString(localPort_); }
 
 void ServiceListeningHandler::logAccepted() {
     acceptLogged_ = true;

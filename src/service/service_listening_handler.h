@@ -147,7 +147,8 @@ private:
     const bool implicitTLS_, startTLSAllowed_;
     const std::size_t maximumLength_;
     const Reading reading_;
-    const IPAddress remoteIp_, localIp_;
+    const IPAddress remoteIp_, localIp_;  // the socket forgets them, and its port, once it is closed
+    const std::uint16_t localPort_;
     Logging log_;
     ConnectionMonitor monitor_;
     std::string holder_;  // the account of who has logged in

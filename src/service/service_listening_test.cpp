@@ -198,6 +198,11 @@ TEST_F(ServiceListeningTest, SpeaksUnderTLSFromTheStartOrLater) {
     EXPECT_EQ(later.ask("STARTTLS\r\ninjected"), "+go ahead");
     ASSERT_TRUE(later.socket.startClientTLS("localhost"));
     EXPECT_EQ(later.ask("mine"), "mine");
+
+    Client(port(1)).ask("no TLS");
+    const std::string refused = "[Port " + std::to_string(port(1)) + ": Implicit SSL initialisation error";
+    service.deinit();
+    EXPECT_THAT(log(), HasSubstr(refused));
 }
 
 TEST_F(ServiceListeningTest, LogsInByChallenge) {
