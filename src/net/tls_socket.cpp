@@ -4,6 +4,7 @@
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
+#include "core/text/strings.h"
 #include "net/tls_context.h"
 #include "platform/clock.h"
 namespace ovx {
@@ -18,6 +19,7 @@ bool TCPSocketSSL::startServerTLS(std::string_view certificateFile, std::string_
 
 bool TCPSocketSSL::startClientTLS(std::string_view host, TLSPeer peer, milliseconds limit) {
     if (!begin(clientTLSContext(peer))) return false;
+    host = trim(host);  // as where its address is looked up
     const std::string name(host.ends_with('.') ? host.substr(0, host.size() - 1) : host);
     const bool isAddress = IPAddress().parse(name);
     if (!isAddress && !name.empty()) ::SSL_set_tlsext_host_name(tls_.get(), name.c_str());

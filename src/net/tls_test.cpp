@@ -82,7 +82,7 @@ TEST_F(TLSTest, VerifiesWhomTheSettingsName) {
 
     ASSERT_EQ(::setenv("SSL_CERT_FILE", platform::nativePath(path("host.crt")).c_str(), 1), 0);
     const std::pair<std::string, bool> cases[] = {{"mail.example.org", true},
-                                                  {"MAIL.example.org.", true},
+                                                  {"MAIL.example.org. ", true},
                                                   {"other.example.org", false},
                                                   {"127.0.0.1", false},
                                                   {"", false}};

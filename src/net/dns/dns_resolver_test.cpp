@@ -84,7 +84,7 @@ TEST(DNSResolver, LooksUpHostsAndAddressesThroughTheSystem) {
     const NameServerInstead instead(server.address());
 
     const IPAddress ip4("192.0.2.1"), ip6("2001:db8::1");
-    EXPECT_EQ(resolveHostAddresses(IPLookupMode::ip4, "both.example"), std::vector{ip4});
+    EXPECT_EQ(resolveHostAddresses(IPLookupMode::ip4, "both.example "), std::vector{ip4});
     EXPECT_EQ(resolveHostAddresses(IPLookupMode::ip6ThenIp4, "both.example"), (std::vector{ip6, ip4}));
     EXPECT_TRUE(resolveHostAddresses(IPLookupMode::ip4, "nobody.example").empty());
     EXPECT_EQ(resolveHostAddress(IPLookupMode::ip4, "10.0.0.1"), IPAddress("10.0.0.1"));

@@ -40,7 +40,7 @@ std::vector<IPAddress> resolveHostAddresses(IPLookupMode mode, std::string_view 
 
 std::optional<std::vector<IPAddress>> tryToResolveName(IPLookupMode mode, std::string_view name) {
     followNameServerInstead();
-    const std::string host(name);
+    const std::string host(trim(name));  // one that was copied may have a blank at its end
     std::vector<IPAddress> out;
     bool isAnswered = true;
     if (mode == IPLookupMode::ip6 || mode == IPLookupMode::ip6ThenIp4) isAnswered &= lookUp(host, AF_INET6, out);

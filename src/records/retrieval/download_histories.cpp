@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/files/paths.h"
+#include "core/text/strings.h"
 #include "platform/files.h"
 #include "records/retrieval/pop3_retr_server_state.h"
 namespace ovx {
@@ -26,9 +27,11 @@ void followRetrievals(std::string_view stateRoot, const std::vector<POP3RetrConn
     std::ranges::copy_if(after, std::back_inserter(newcomers), [&](const auto& one) { return !isNamed(before, one); });
 
     for (const POP3RetrConnection& former : left) {
-        // Another host or user may have given the same ids to mail that nobody has fetched yet.
+        // Another host or user may have given the same ids to mail that nobody has fetched yet. A blank that was copied
+        // along makes no other host.
         const auto heir = std::ranges::find_if(newcomers, [&](const POP3RetrConnection& one) {
-            return equalsNoCase(one.host.str(), former.host.str()) && equalsNoCase(one.user.str(), former.user.str());
+            return equalsNoCase(trim(one.host.str()), trim(former.host.str())) &&
+                   equalsNoCase(one.user.str(), former.user.str());
         });
         if (heir != newcomers.end()) {
             (void)platform::makeFolder(folderOf(*heir));

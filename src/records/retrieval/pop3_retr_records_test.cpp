@@ -83,7 +83,7 @@ struct StateFiles : ::testing::Test {
 
 TEST_F(StateFiles, FollowTheRetrievals) {
     const auto ann = mailbox("a.example", "ann"), bob = mailbox("b.example", "bob");
-    const auto renewed = mailbox("A.example", "Ann", "new"), second = mailbox("b.example", "bob");
+    const auto renewed = mailbox("A.example ", "Ann", "new"), second = mailbox("b.example", "bob");
     store(ann, "1");
     store(bob, "2");
     followRetrievals(folder.path(), {ann, bob, second}, {second, ann});  // another one still names the mailbox
