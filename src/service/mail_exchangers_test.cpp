@@ -97,6 +97,8 @@ TEST_F(MailExchangersTest, AClientDoesNotWaitForSilentNameServers) {
     dns.setSilent(false);  // the system's resolver asks again
     while (systems.pool.leftBehindCount() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_TRUE(exchangers.include(other));
+    const platform::ClockShift later(std::chrono::seconds(301));
+    EXPECT_TRUE(exchangers.include(other)) << "nobody has said anything else";
 }
 
 TEST_F(MailExchangersTest, KnowsWhoStandsBesideIt) {

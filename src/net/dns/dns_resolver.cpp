@@ -14,7 +14,7 @@ using Outcome = DNSAnswer::Outcome;
 namespace {
 constexpr seconds refreshPeriod(30);
 constexpr seconds longestAnswerLife(7200);
-constexpr seconds systemLookupLife(300);
+constexpr seconds systemLookupLife(300), longestOutage(3600);
 constexpr seconds longestSilence(60);
 constexpr std::size_t mostEntries = 10000, mostBytes = 16 << 20;
 constexpr std::uint16_t dnsPort = 53;
@@ -76,14 +76,14 @@ class AddressQuery : public SingleThreadByPool {
 public:
     AddressQuery(ThreadPool& pool, DNSResolver& dns, std::string_view name)
         : SingleThreadByPool(pool), dns_(dns), name_(name) {}
-    std::vector<IPAddress> wait(const DNSOptions& options) {
+    std::optional<std::vector<IPAddress>> wait(const DNSOptions& options) {  // nothing when it takes too long
         if (options.stop)
             platform::waitForAny({&done_, options.stop}, options.limit);
         else
             (void)done_.wait(options.limit);
         const bool isDone = done_.isSet();
         stop(isDone ? seconds(1) : seconds(0));  // one that is done has only to get back to its thread
-        return isDone ? found_ : std::vector<IPAddress>();
+        return isDone ? std::optional(found_) : std::nullopt;
     }
 
 private:
@@ -133,19 +133,25 @@ std::vector<std::string> DNSResolver::getDetectedNameServers() {
 
 template <class Map, class Key, class Value>
 void DNSResolver::store(Map DNSResolver::*cache, const Key& key, const Value& value, std::chrono::milliseconds life,
-                        IPLookupMode mode) {
+                        IPLookupMode mode, std::chrono::milliseconds reserve) {
     std::scoped_lock hold(lock_);
     if (mode != mode_) return;  // everything was forgotten meanwhile
     if (const auto now = platform::steadyNow(); now >= nextPurge_) {
         nextPurge_ = now + refreshPeriod;
         answers_.dropExpired();
-        hosts_.dropExpired();
-        names_.dropExpired();
+        hosts_.dropExpired(hosts_.size() < mostEntries);  // what merely holds on makes room
+        names_.dropExpired(names_.size() < mostEntries);
     }
+    Map& known = this->*cache;  // strangers who fill one push nobody out of the others
     const std::size_t bytes = bytesIn(value);
-    if (answers_.size() + hosts_.size() + names_.size() < mostEntries &&
-        answers_.bytes() + hosts_.bytes() + names_.bytes() + bytes <= mostBytes)
-        (this->*cache).store(key, value, life, bytes);
+    if (known.size() < mostEntries && known.bytes() + bytes <= mostBytes) known.store(key, value, life, bytes, reserve);
+}
+
+template <class Map, class Key>
+auto DNSResolver::holdOn(Map DNSResolver::*cache, const Key& key) {
+    std::scoped_lock hold(lock_);
+    const auto* const last = (this->*cache).holdOn(key, systemLookupLife);
+    return last ? std::make_optional(*last) : std::nullopt;
 }
 
 std::optional<DNSAnswer> DNSResolver::findAnswer(const std::string& key) const {
@@ -182,9 +188,17 @@ DNSAnswer DNSResolver::queryMXAnyServer(std::string_view name, const DNSOptions&
     DNSAnswer last;
     for (const auto& server : servers) {
         DNSAnswer answer = queryMX(name, server, options);
-        if (answer) return answer;
-        const bool tellsMore = answer.outcome == Outcome::noSuchName || last.outcome == Outcome::failed;
+        const bool tellsMore = answer || answer.outcome == Outcome::noSuchName || last.outcome == Outcome::failed;
         if (tellsMore) last = std::move(answer);
+        if (last) break;
+    }
+    // What any of them said holds on as the addresses of hosts do.
+    const std::string lastKey = answerKey(DNSType::mx, name, {});
+    if (last.outcome != Outcome::failed) {
+        const seconds life = std::clamp(last.timeToLive, refreshPeriod, longestAnswerLife) + longestOutage;
+        store(&DNSResolver::answers_, lastKey, last, life, getLookupMode());
+    } else if (const auto held = options.useCache ? findAnswer(lastKey) : std::nullopt; held && *held) {
+        return *held;
     }
     return last;
 }
@@ -210,9 +224,14 @@ std::vector<IPAddress> DNSResolver::lookupHostAddresses(std::string_view name) {
         mode = mode_;
         if (const auto* known = hosts_.find(key)) return *known;
     }
-    auto found = resolveHostAddresses(mode, name, Literals::refused);
-    store(&DNSResolver::hosts_, key, found, systemLookupLife, mode);
-    return found;
+    bool isWhole = true;
+    const auto found = IPAddress().parse(name) ? std::vector<IPAddress>() : tryToResolveName(mode, name, &isWhole);
+    if (!isWhole)
+        if (auto last = holdOn(&DNSResolver::hosts_, key)) return *std::move(last);
+    const auto addresses = found.value_or(std::vector<IPAddress>());
+    store(&DNSResolver::hosts_, key, addresses, found ? systemLookupLife : refreshPeriod, mode,
+          isWhole ? longestOutage : seconds(0));
+    return addresses;
 }
 std::vector<IPAddress> DNSResolver::lookupHostAddresses(std::string_view name, ThreadPool& pool,
                                                         const DNSOptions& options) {
@@ -220,9 +239,11 @@ std::vector<IPAddress> DNSResolver::lookupHostAddresses(std::string_view name, T
         std::scoped_lock hold(lock_);
         if (const auto* known = hosts_.find(std::string(name))) return *known;
     }
-    if (options.limit <= milliseconds(0) || (options.stop && options.stop->isSet())) return {};
+    const bool mayWait = options.limit > milliseconds(0) && !(options.stop && options.stop->isSet());
     const auto query = std::make_shared<AddressQuery>(pool, *this, name);
-    return query->start() ? query->wait(options) : std::vector<IPAddress>();
+    auto found = mayWait && query->start() ? query->wait(options) : std::nullopt;
+    if (!found) found = holdOn(&DNSResolver::hosts_, std::string(name));
+    return std::move(found).value_or(std::vector<IPAddress>());
 }
 std::optional<std::string> DNSResolver::lookupHostName(const IPAddress& address) {
     IPLookupMode mode;
@@ -231,9 +252,13 @@ std::optional<std::string> DNSResolver::lookupHostName(const IPAddress& address)
         mode = mode_;
         if (const auto* known = names_.find(address)) return *known;
     }
-    auto found = reverseLookupName(address);
-    store(&DNSResolver::names_, address, found, systemLookupLife, mode);
-    return found;
+    const auto found = tryToNameAddress(address);
+    if (!found)
+        if (auto last = holdOn(&DNSResolver::names_, address)) return *std::move(last);
+    const auto name = found && !found->empty() ? found : std::nullopt;
+    store(&DNSResolver::names_, address, name, found ? systemLookupLife : refreshPeriod, mode,
+          found ? longestOutage : seconds(0));
+    return name;
 }
 
 }  // namespace ovx

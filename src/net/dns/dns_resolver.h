@@ -32,14 +32,16 @@ public:
 
     DNSAnswer queryMX(std::string_view name, std::string_view server, const DNSOptions& options = {});
     DNSAnswer queryTXT(std::string_view name, std::string_view server, const DNSOptions& options = {});
-    // Asks the machine's name servers one after the other until one answers.
+    // Asks the machine's name servers one after the other until one answers. While none does, the last answer holds on.
     DNSAnswer queryMXAnyServer(std::string_view name, const DNSOptions& options = {});
     // Whether a name has answer records at all, when it is asked for its address. Never cached.
     DNSAnswer::Outcome checkAddressRecord(std::string_view name, std::string_view server,
                                           const platform::WakeUp* stop = nullptr);
     DNSAnswer::Outcome checkAddressRecordAnyServer(std::string_view name, const platform::WakeUp* stop = nullptr);
 
-    // The operating system's resolver, remembered for 300 seconds whatever it found.
+    // The operating system's resolver, remembered for 300 seconds. What it said holds on for an hour while no name
+    // server answers (RFC 8767): a domain's other servers would be strangers, and the mail that they bring refused for
+    // good. Later somebody else may have the address, and an address list would let him in.
     std::vector<IPAddress> lookupHostAddresses(std::string_view name);
     // For somebody who cannot wait as long as that resolver may take: it goes on, and the next one knows what it found.
     std::vector<IPAddress> lookupHostAddresses(std::string_view name, ThreadPool& pool, const DNSOptions& options);
@@ -50,7 +52,9 @@ private:
     DNSAnswer query(DNSType type, std::string_view name, std::string_view server, const DNSOptions& options);
     template <class Map, class Key, class Value>
     void store(Map DNSResolver::*cache, const Key& key, const Value& value, std::chrono::milliseconds life,
-               IPLookupMode mode);
+               IPLookupMode mode, std::chrono::milliseconds reserve = {});
+    template <class Map, class Key>
+    auto holdOn(Map DNSResolver::*cache, const Key& key);  // nothing when nothing is known
 
     mutable platform::Mutex lock_;
     IPLookupMode mode_ GUARDED_BY(lock_);

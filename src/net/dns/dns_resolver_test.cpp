@@ -100,6 +100,46 @@ TEST(DNSResolver, LooksUpHostsAndAddressesThroughTheSystem) {
     EXPECT_EQ(server.getQueryCount(), before);
 }
 
+TEST(DNSResolver, WhatIsKnownOfAHostHoldsOnWhileNoNameServerAnswers) {
+    constexpr unsigned failed = 2, noSuchName = 3, ip4Address = 1;
+    constexpr std::string_view host = "both.example", reverse = "1.2.0.192.in-addr.arpa";
+    DNSTestServer server;
+    server.addAddress(host, "192.0.2.1");
+    server.addAddress(host, "2001:db8::1");
+    server.addReverse("192.0.2.1", host);
+    server.addMX(host, 10, "a.example");
+    server.setTimeToLive(60);
+    const NameServerInstead instead(server.address());
+    const IPAddress ip4("192.0.2.1"), ip6("2001:db8::1");
+    const std::vector<IPAddress> none, both{ip4, ip6};
+    DNSResolver dns;
+    platform::ClockShift later(seconds(0));
+    const auto expectBoth = [&](unsigned code, bool isKnown) {
+        for (const auto name : {host, reverse}) server.setCode(name, code);
+        EXPECT_EQ(dns.lookupHostAddresses(host), isKnown ? both : none);
+        EXPECT_EQ(dns.lookupHostName(ip4).has_value(), isKnown);
+        EXPECT_EQ(bool(dns.queryMXAnyServer(host)), isKnown);
+    };
+    expectBoth(0, true);
+    later.advance(seconds(301));
+    expectBoth(failed, true);
+    later.advance(std::chrono::hours(1));
+    expectBoth(failed, false);
+    later.advance(seconds(31));
+    expectBoth(0, true);  // what nobody could say is soon asked again
+    later.advance(seconds(301));
+    server.setCode(host, failed, ip4Address);
+    EXPECT_EQ(dns.lookupHostAddresses(host), both) << "it failed for one of them";
+    later.advance(seconds(301));
+    expectBoth(noSuchName, false);
+    later.advance(seconds(301));
+    expectBoth(failed, false);
+    const auto before = server.getQueryCount();
+    later.advance(seconds(31));
+    EXPECT_FALSE(dns.lookupHostName(ip4));
+    EXPECT_EQ(server.getQueryCount(), before) << "that it has no name is known as well";
+}
+
 TEST(DNSResolver, AStopEndsAQueryAndIsNotRemembered) {
     DNSTestServer server;
     server.addMX("example.org", 10, "a.example.org");

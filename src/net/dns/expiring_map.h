@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <unordered_map>
@@ -15,15 +16,27 @@ public:
         const auto found = entries_.find(key);
         return found != entries_.end() && platform::steadyNow() < found->second.expiry ? &found->second.value : nullptr;
     }
-    void store(const Key& key, Value value, std::chrono::milliseconds life, std::size_t bytes) {
+    // Behind its life comes a reserve, in which only `holdOn` finds it.
+    void store(const Key& key, Value value, std::chrono::milliseconds life, std::size_t bytes,
+               std::chrono::milliseconds reserve = {}) {
         Entry& entry = entries_[key];
         bytes_ += bytes - entry.bytes;
-        entry = {std::move(value), platform::steadyNow() + life, bytes};
+        const std::chrono::milliseconds expiry = platform::steadyNow() + life;
+        entry = {std::move(value), expiry, expiry + reserve, bytes};
     }
-    void dropExpired() {
-        std::erase_if(entries_, [this, now = platform::steadyNow()](const auto& e) {
-            if (e.second.expiry <= now) bytes_ -= e.second.bytes;
-            return e.second.expiry <= now;
+    // For whoever could not look it up anew: it lives on for that time, but not past its reserve.
+    const Value* holdOn(const Key& key, std::chrono::milliseconds life) {
+        const auto found = entries_.find(key);
+        const std::chrono::milliseconds now = platform::steadyNow();
+        if (found == entries_.end() || found->second.end <= now) return nullptr;
+        found->second.expiry = std::min(now + life, found->second.end);
+        return &found->second.value;
+    }
+    void dropExpired(bool keepsReserves = true) {
+        std::erase_if(entries_, [=, this, now = platform::steadyNow()](const auto& e) {
+            const bool isOver = (keepsReserves ? e.second.end : e.second.expiry) <= now;
+            if (isOver) bytes_ -= e.second.bytes;
+            return isOver;
         });
     }
     void clear() { *this = {}; }
@@ -33,7 +46,7 @@ public:
 private:
     struct Entry {
         Value value;
-        std::chrono::milliseconds expiry{};
+        std::chrono::milliseconds expiry{}, end{};
         std::size_t bytes = 0;
     };
     std::unordered_map<Key, Entry, Hash, Equal> entries_;

@@ -38,7 +38,7 @@ std::vector<IPAddress> resolveHostAddresses(IPLookupMode mode, std::string_view 
     return tryToResolveName(mode, host).value_or(std::vector<IPAddress>());
 }
 
-std::optional<std::vector<IPAddress>> tryToResolveName(IPLookupMode mode, std::string_view name) {
+std::optional<std::vector<IPAddress>> tryToResolveName(IPLookupMode mode, std::string_view name, bool* isWhole) {
     followNameServerInstead();
     const std::string host(trim(name));  // one that was copied may have a blank at its end
     std::vector<IPAddress> out;
@@ -46,6 +46,7 @@ std::optional<std::vector<IPAddress>> tryToResolveName(IPLookupMode mode, std::s
     if (mode == IPLookupMode::ip6 || mode == IPLookupMode::ip6ThenIp4) isAnswered &= lookUp(host, AF_INET6, out);
     if (mode != IPLookupMode::ip6) isAnswered &= lookUp(host, AF_INET, out);
     if (mode == IPLookupMode::ip4ThenIp6) isAnswered &= lookUp(host, AF_INET6, out);
+    if (isWhole) *isWhole = isAnswered;
     if (out.empty() && !isAnswered) return {};
     return out;
 }
@@ -55,13 +56,18 @@ std::optional<IPAddress> resolveHostAddress(IPLookupMode mode, std::string_view 
     return found.empty() ? std::nullopt : std::optional(found.front());
 }
 
-std::optional<std::string> reverseLookupName(const IPAddress& address) {
-    if (address.isZero()) return {};
+std::optional<std::string> tryToNameAddress(const IPAddress& address) {
+    if (address.isZero()) return "";
     followNameServerInstead();
     const SocketAddress target(address, 0);
     std::array<char, NI_MAXHOST> name{};
-    if (::getnameinfo(target.get(), target.size(), name.data(), name.size(), nullptr, 0, NI_NAMEREQD) != 0) return {};
+    const int error = ::getnameinfo(target.get(), target.size(), name.data(), name.size(), nullptr, 0, NI_NAMEREQD);
+    if (error != 0 && error != EAI_NONAME) return {};
     return name.data();
+}
+std::optional<std::string> reverseLookupName(const IPAddress& address) {
+    auto name = tryToNameAddress(address);
+    return name && !name->empty() ? name : std::nullopt;
 }
 
 bool toParentDomain(std::string& domain) {

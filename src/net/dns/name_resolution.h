@@ -18,9 +18,12 @@ enum class Literals { accepted, refused };
 std::vector<IPAddress> resolveHostAddresses(IPLookupMode mode, std::string_view host,
                                             Literals literals = Literals::accepted);    // 50 at the most
 std::optional<IPAddress> resolveHostAddress(IPLookupMode mode, std::string_view host);  // the first of them
-// The addresses of a name. Nothing when nobody can say just now, which is not the same as none.
-std::optional<std::vector<IPAddress>> tryToResolveName(IPLookupMode mode, std::string_view name);
+// The addresses of a name. Nothing when nobody can say just now, which is not the same as none. `isWhole` is false also
+// when a name server failed for one kind of addresses alone.
+std::optional<std::vector<IPAddress>> tryToResolveName(IPLookupMode mode, std::string_view name,
+                                                       bool* isWhole = nullptr);
 std::optional<std::string> reverseLookupName(const IPAddress& address);
+std::optional<std::string> tryToNameAddress(const IPAddress& address);  // empty when it has none
 
 // "a.b.example.org" becomes "b.example.org", then "example.org", then stays: false. Never a country's ending alone, nor
 // what people register names under ("co.uk").

@@ -93,9 +93,11 @@ void DNSTestServer::addReverse(std::string_view ip, std::string_view name) {
     add(place, typePTR, encodeName(name));
 }
 void DNSTestServer::addEmpty(std::string_view name) { setCode(name, 0); }
-void DNSTestServer::setCode(std::string_view name, unsigned code) {
+void DNSTestServer::setCode(std::string_view name, unsigned code, unsigned type) {
     std::scoped_lock hold(lock_);
-    names_[std::string(name)].code = code;
+    Name& known = names_[std::string(name)];
+    known.code = code;
+    known.typeOfCode = type;
 }
 
 void DNSTestServer::serve() {
@@ -142,7 +144,8 @@ std::string DNSTestServer::answer(std::string_view query) {
 
     std::scoped_lock hold(lock_);
     const auto known = names_.find(name);
-    const unsigned code = known == names_.end() ? 3 : known->second.code;
+    const bool isMeant = known != names_.end() && (known->second.typeOfCode == 0 || known->second.typeOfCode == type);
+    const unsigned code = known == names_.end() ? 3 : isMeant ? known->second.code : 0;
     unsigned count = 0;
     std::string records;
     if (code == 0) {

@@ -29,8 +29,9 @@ public:
     void addMX(std::string_view name, unsigned preference, std::string_view host);  // an empty host: takes no mail
     void addTXT(std::string_view name, std::string_view text);
     void addReverse(std::string_view ip, std::string_view name);
-    void addEmpty(std::string_view name);                // exists and has no records
-    void setCode(std::string_view name, unsigned code);  // 2: the server failed
+    void addEmpty(std::string_view name);  // exists and has no records
+    // 2: the server failed. For questions of one type when that is given: 1 is an IPv4 address.
+    void setCode(std::string_view name, unsigned code, unsigned type = 0);
     void setTimeToLive(unsigned seconds) { life_ = seconds; }
     void setSilent(bool on) { silent_ = on; }  // takes questions and never answers
 
@@ -38,7 +39,7 @@ public:
 
 private:
     struct Name {
-        unsigned code = 0;
+        unsigned code = 0, typeOfCode = 0;
         std::vector<std::pair<unsigned, std::string>> records;  // type and data
     };
     void add(std::string_view name, unsigned type, std::string data);

@@ -73,7 +73,7 @@ void testNameServers(const TestRun& run, const OutgoingRoute& route, const std::
     const auto noneWorks = [&](std::string_view why) {
         run.find(area, prefix + std::string(why), "Provide at least 1 valid DNS host.");
     };
-    const DNSOptions options{.stop = &run.stop};
+    const DNSOptions options{.useCache = false, .stop = &run.stop};
     if (!route.useDns) {
         if (run.dns().getDetectedNameServers().empty()) return noneWorks("Unable to auto-detect any DNS's.");
         if (!run.dns().queryMXAnyServer(TestedServers::wellKnownDomain, options))
