@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "core/text/strings.h"
+#include "core/time/date_time.h"
+#include "core/time/mail_dates.h"
 namespace ovx {
 namespace {
 
@@ -36,6 +38,13 @@ bool isMachineName(std::string_view localPart) {
            std::ranges::any_of(ends, [&](std::string_view one) { return endsWithNoCase(name, one); });
 }
 
+// Whoever moves in brings the mail of years along, and nobody awaits an answer to that.
+bool isOldAndCollected(const Email& mail) {
+    if (!mail.getEnvelope().customEvents.contains(originEventName(EmailOrigin::pop3Retrieval))) return false;
+    const auto sent = parseDateTime(mail.getReader().getEnvelope().getDate());
+    return sent && DateTime::fromFileTime(*sent).addDays(7) < DateTime::now();
+}
+
 }  // namespace
 
 bool maySenderBeTold(const Email& mail) {
@@ -59,7 +68,8 @@ bool isAutomaticMail(const Email& mail) {
 
 bool AutomaticAnswers::claim(std::string_view answerer, const Email& mail) {
     const EmailAddress& sender = mail.getEnvelopeSender();
-    if (!sender.isValid() || mail.getSPFResult() == SPFResult::fail || isAutomaticMail(mail)) return false;
+    if (!sender.isValid() || mail.getSPFResult() == SPFResult::fail || isAutomaticMail(mail) || isOldAndCollected(mail))
+        return false;
     const std::string key = std::string(answerer) + "\n" + sender.getAddress();
     return !notes_.change(key, [](const auto&) { return ""; });
 }

@@ -42,6 +42,13 @@ TEST_F(ServerMails, MachinesGetNoAnswer) {
     const EmailPtr forged = make("bob@far.example");
     forged->setSPFResult(SPFResult::fail);
     EXPECT_FALSE(answers.claim("ann", *forged));
+    const auto collected = [&](std::string_view sender, std::string_view date) {
+        EmailPtr mail = make(sender, "Date: " + std::string(date) + "\n");
+        mail->addOriginEvent(EmailOrigin::pop3Retrieval);
+        return mail;
+    };
+    EXPECT_FALSE(answers.claim("ann", *collected("eve@far.example", "Fri, 5 Jan 2024 09:08:07 +0100")));
+    EXPECT_TRUE(answers.claim("ann", *collected("eve@far.example", "Mon, 5 Jan 2099 09:08:07 +0100")));  // by her clock
     EXPECT_TRUE(answers.claim("ann", *make("bob@far.example", "Auto-Submitted: no (a person)\nPrecedence: urgent\n")));
 }
 

@@ -30,6 +30,10 @@ public:
     Status triggerUserRetrievals(const IPAddress& client, const EmailAddress& account,
                                  const POP3RetrUser& retrievals) override;
     bool isRetrievalEnabled() const override { return isEnabled(); }
+    Condition conditionOf(const EmailAddress& account, const POP3RetrConnection& mailbox) const override {
+        if (!isEnabled()) return {.failure = "Fetching mail is switched off on this server."};
+        return queue_.conditionOf(account, mailbox);
+    }
 
 protected:
     void settingsChanged() override { wake_.set(); }

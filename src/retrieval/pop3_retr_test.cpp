@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "store/login_retrievals.h"
 #include "testing/retrieval/test_retrieval.h"
 using namespace ovx;
 using namespace std::chrono_literals;
@@ -114,6 +115,50 @@ TEST_F(POP3RetrTest, NobodyLearnsWhatIsFetchedForOthers) {
     EXPECT_EQ(service.queuedCount(), 3u) << "one at a time has a remote mailbox open";
     goOn.set();
     awaitEnd();
+}
+
+TEST_F(POP3RetrTest, TellsWhyAFetchHasFailedAndTriesNoRefusedPasswordAtEachLogin) {
+    const auto ann = *accounts.openAccount("TEST", "ann", "example.com", false);
+    POP3RetrUser list;
+    ASSERT_TRUE(list.addConnection(mailbox) && ann->save(list));
+    const auto failure = [&] { return service.conditionOf(ann->getEmailAddress(), mailbox).failure; };
+    const auto isFetchedAtLogin = [&] {
+        remote.takeTalk();
+        triggerRetrievalsOfLogin(service, IPAddress("10.0.0.1"), *ann, Logging(log, systems.messages));
+        awaitEnd();
+        return !remote.takeTalk().empty();
+    };
+    const auto answer = [&](std::string to, std::string with) {
+        remote.setScript([=](std::string_view command, std::string& reply) {
+            if (command.starts_with(to)) reply = with + "\r\n";
+            if (command == "QUIT") reply = "!";
+        });
+    };
+    answer("PASS", "-ERR [IN-USE] somebody reads it");
+    for (int i = 0; i < 3; ++i) fetch();
+    EXPECT_TRUE(isFetchedAtLogin());
+    answer("PASS", "-ERR wrong");
+    fetch();
+    EXPECT_TRUE(isFetchedAtLogin());
+    EXPECT_FALSE(isFetchedAtLogin());
+    EXPECT_EQ(failure(), "Login details rejected with: -ERR wrong");
+    platform::ClockShift later(15min);
+    EXPECT_TRUE(isFetchedAtLogin());
+
+    answer("(connection)", "220 a server behind the same firewall");
+    fetch();
+    EXPECT_EQ(failure(), "No POP3 server answers there.");
+    const int port = std::exchange(mailbox.port, 1);
+    EXPECT_EQ(failure(), "");  // nothing is known of that one yet
+    fetch();
+    EXPECT_EQ(failure(), "No POP3 server answers there.");
+    mailbox.port = port;
+    remote.setScript({});
+    fetch();
+    EXPECT_EQ(failure(), "");
+    settings.enabled = false;
+    apply();
+    EXPECT_THAT(failure(), HasSubstr("switched off"));
 }
 
 TEST_F(POP3RetrTest, CountsTriggersForADay) {

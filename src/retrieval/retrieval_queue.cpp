@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/text/strings.h"
+#include "platform/clock.h"
 #include "retrieval/download/pop3_download.h"
 namespace ovx {
 namespace {
@@ -12,6 +13,11 @@ std::string mailboxKey(const POP3RetrConnection& mailbox) {
 }
 // What is fetched for a user begins with it; for whole domains it is the server itself.
 std::string userKey(const EmailAddress& user) { return toLowerCase(user.getAddress()) + "\n"; }
+// Another port or other TLS may be the cure, so nothing is known of that.
+std::string failureKey(const EmailAddress& user, const POP3RetrConnection& mailbox) {
+    return userKey(user) + mailboxKey(mailbox) + "\n" + uintToString(unsigned(mailbox.port)) +
+           (mailbox.useSSL ? "s" : "") + (mailbox.requireSSL ? "r" : "");
+}
 // Each retrieval for a whole domain counts for itself: the administrator knows how many he has.
 std::string holderOf(const RetrievalRequest& request) {
     return request.automatic ? request.connection.user.str() + " at " + request.connection.host.str()
@@ -53,6 +59,17 @@ void RetrievalQueue::forgetOthers(const EmailAddress& user, const POP3RetrUser& 
         Entry& entry = next++->second;
         if (!entry.download && std::ranges::find(his, entry.mailbox) == his.end()) remove(entry);
     }
+}
+
+RetrievalTrigger::Condition RetrievalQueue::conditionOf(const EmailAddress& user,
+                                                        const POP3RetrConnection& mailbox) const {
+    const std::scoped_lock hold(lock_);
+    if (entries_.contains(userKey(user) + mailboxKey(mailbox))) return {true, false, ""};
+    const auto known = failures_.find(failureKey(user, mailbox));
+    if (known == failures_.end()) return {};
+    const Failure& failure = known->second;
+    const bool isToRest = failure.refusedLogins > 1 && platform::steadyNow() - failure.at < std::chrono::minutes(15);
+    return {false, isToRest, failure.why};
 }
 
 std::string RetrievalQueue::takeNews() {
@@ -105,9 +122,21 @@ void RetrievalQueue::removeEnded() {
     const std::scoped_lock hold(lock_);
     for (auto next = running_.begin(); next != running_.end();) {
         Entry& entry = **next++;
-        if (entry.download->hasEnded()) ended.push_back(end(entry));
+        if (!entry.download->hasEnded()) continue;
+        if (!isPaused_) noteOutcome(entry);  // else it was told to end
+        ended.push_back(end(entry));
     }
     if (!ended.empty()) tried_ = 0;
+}
+
+void RetrievalQueue::noteOutcome(const Entry& entry) {
+    const auto now = platform::steadyNow();
+    std::erase_if(failures_, [&](const auto& one) { return now - one.second.at > std::chrono::days(1); });
+    const std::string key = failureKey(entry.request.user, entry.request.connection);
+    const std::string why(truncateString(entry.download->whyFailed(), 300));
+    if (why.empty()) return void(failures_.erase(key));
+    Failure& failure = failures_[key];
+    failure = {why, entry.download->wasLoginRefused() ? failure.refusedLogins + 1 : 0, now};
 }
 
 RetrievalQueue::Download RetrievalQueue::end(Entry& entry) {

@@ -26,8 +26,9 @@ public:
     // `customer` is whose the user is; see `Registry::customerOf`.
     Status add(RetrievalRequest request, const std::string& customer, const POP3RetrSettings& settings);
     void forgetOthers(const EmailAddress& user, const POP3RetrUser& list);  // that wait for him: he has changed them
-    std::string takeNews();                                                 // for the log: who had to give way
-    Service::Traffic getTraffic() const;                                    // of all downloads since it was made
+    RetrievalTrigger::Condition conditionOf(const EmailAddress& user, const POP3RetrConnection& mailbox) const;
+    std::string takeNews();               // for the log: who had to give way
+    Service::Traffic getTraffic() const;  // of all downloads since it was made
 
     // Starts what waits, as far as the number of connections allows. Answers what got no thread, and drops it.
     std::vector<RetrievalRequest> startDownloads(const POP3RetrSettings& settings,
@@ -54,13 +55,21 @@ private:
         Download download;          // null while it waits
     };
 
+    struct Failure {
+        std::string why;
+        unsigned refusedLogins = 0;  // one after the other
+        std::chrono::milliseconds at{};
+    };
+
     bool mayStart(const Entry& entry, unsigned most) const NEEDS_LOCK(lock_);
+    void noteOutcome(const Entry& entry) NEEDS_LOCK(lock_);
     Download end(Entry& entry) NEEDS_LOCK(lock_);  // removes it, and leaves its download to the caller
     void remove(Entry& entry) NEEDS_LOCK(lock_);
 
     mutable platform::Mutex lock_;  // never held while a job is waited for
     bool isPaused_ GUARDED_BY(lock_) = false;
-    std::map<std::string, Entry> entries_ GUARDED_BY(lock_);  // by who has them, and the remote account
+    std::map<std::string, Entry> entries_ GUARDED_BY(lock_);     // by who has them, and the remote account
+    std::map<std::string, Failure> failures_ GUARDED_BY(lock_);  // of the last day, where the last download has failed
     std::map<std::uint64_t, Entry*> waiting_ GUARDED_BY(lock_);
     std::uint64_t last_ GUARDED_BY(lock_) = 0;   // of their numbers
     std::uint64_t tried_ GUARDED_BY(lock_) = 0;  // up to this one they wait for a download to end

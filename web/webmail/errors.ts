@@ -8,7 +8,7 @@ const badPassword = "Use up to 50 letters, digits and common signs, without a sl
 const badName = "Use the letters a to z, digits, hyphens, and dots between them.";
 const badText = "This holds a character that cannot be stored.";
 const notUploaded = "The file could not be uploaded. Try again.";
-const retrievalLimit = "Mail has been fetched by hand too often today. It is still fetched by itself.";
+const retrievalLimit = "Mail has been fetched too often today. It goes on tomorrow.";
 
 // prettier-ignore
 export const errors: ErrorTable = {

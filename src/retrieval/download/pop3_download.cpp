@@ -18,6 +18,16 @@ constexpr std::uint64_t spareBytes = 2048;     // for what the server adds to a 
 constexpr std::chrono::seconds slowFor = std::chrono::minutes(5);
 
 constexpr std::string_view accessError = "Retrieved email failed due to access error.";
+
+std::string noServer(const POP3RetrConnection& mailbox) {
+    return std::string("No POP3 server answers there") +
+           (mailbox.useSSL && mailbox.requireSSL ? " that has a trusted certificate." : ".");
+}
+// RFC 2449 and 3206: it says nothing about the password.
+bool isPassing(std::string_view refusal) {
+    constexpr std::string_view codes[] = {"[IN-USE]", "[LOGIN-DELAY]", "[SYS/TEMP]"};
+    return std::ranges::any_of(codes, [&](std::string_view code) { return containsTextNoCase(refusal, code); });
+}
 }  // namespace
 
 POP3Download::POP3Download(Order order)
@@ -51,11 +61,13 @@ void POP3Download::runSession() {
     if (!checkUser() || !loadState()) return;
     Visit last = Visit::moreToFetch;
     bool hasBroughtMail = false;
+    std::string failure;
     for (unsigned i = 0; i < mostConnections && last == Visit::moreToFetch; ++i) {
         deleted_.clear();
         const unsigned before = downloaded_;
         last = visit();
-        (void)saveState();  // first: QUIT makes the deletions final
+        failure = failure_;  // QUIT may have one of its own
+        (void)saveState();   // first: QUIT makes the deletions final
         const bool isCutOff = !isConnected();
         const bool isFinal = !isCutOff && quit();
         isListed_ = isFinal && isListed_ && !listsEachTime_;
@@ -76,6 +88,7 @@ void POP3Download::runSession() {
     }
     logTransfer("Retrieval complete, downloaded " + uintToString(downloaded_) + " emails.",
                 last != Visit::failed || downloaded_ > 0);
+    failure_ = last == Visit::failed ? failure : "";
 }
 
 bool POP3Download::checkUser() {
@@ -125,7 +138,11 @@ bool POP3Download::saveState() {
 // --- One connection
 
 POP3Download::Visit POP3Download::visit() {
-    if (!open()) return Visit::failed;
+    if (!open()) {
+        // He names any host and port, and learns nothing of what else is behind the same firewall.
+        if (!visit_ && !reply().starts_with("-ERR")) failure_ = noServer(mailbox());
+        return Visit::failed;
+    }
     delivery_.checkServer(getRemoteIp(), getLocalIp());
     if (!login()) return Visit::failed;
     isListed_ = isListed_ && isStillAsListed();
@@ -365,6 +382,7 @@ bool POP3Download::isDeletionDue(const Message& message) const {
 
 void POP3Download::tell(Event event, std::string_view reply) {
     const auto say = [this](std::string_view text, bool success) { logTransfer(text, success); };
+    if (event == Event::loginRejected) wasLoginRefused_ = !isPassing(reply);
     // clang-format off
     switch (event) {
         case Event::connected:          return say("Connection accepted.", true);
@@ -394,6 +412,7 @@ void POP3Download::greetedWith(std::string_view greeting) {
 }
 
 void POP3Download::logTransfer(std::string_view text, bool success) const {
+    if (!success) failure_ = text;
     std::string details = request_.describe();
     if (isConnected()) details += ", IP=" + getRemoteIpText();
     log().logResult("POP3 Transfer", details.append(": ").append(text), success);

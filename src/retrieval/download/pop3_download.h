@@ -33,6 +33,10 @@ public:
     explicit POP3Download(Order order);
 
     bool hasEnded() const { return hasEnded_; }  // true before `ended` is called
+    // Once it has ended: what its user may read of a failure, which is empty after a success, and whether that was a
+    // refusal of his name and password.
+    const std::string& whyFailed() const { return failure_; }
+    bool wasLoginRefused() const { return wasLoginRefused_; }
     const EmailAddress& user() const { return request_.user; }
 
 private:
@@ -88,6 +92,8 @@ private:
     std::vector<std::uint32_t> deleted_;   // by this connection
     std::size_t leftOnServer_ = 0;         // without those that are to stay
     std::size_t mostToTidyUp_ = SIZE_MAX;  // so many that were here before may the next listing delete
+    mutable std::string failure_;          // the last
+    bool wasLoginRefused_ = false;
     std::atomic<bool> hasEnded_{false};
 };
 

@@ -74,10 +74,12 @@ Result<Opened> findOpened(WebMailApiSession& api) {
     return MessageId::pop3RetrDoesNotExist;
 }
 
-JsonValue listItem(const POP3RetrConnection& retrieval) {
+JsonValue listItem(const POP3RetrConnection& retrieval, const RetrievalTrigger::Condition& condition) {
     return JsonValue::Object{{"displayName", retrieval.describe(false)},
                              {"enabled", retrieval.enabled},
+                             {"failure", condition.failure},
                              {"folder", retrieval.destinationFolder.str()},
+                             {"isBeingFetched", condition.isBeingFetched},
                              {"leaveOnServer", retrieval.useLeaveCopyOnServer},
                              {"useSsl", retrieval.useSSL}};
 }
@@ -99,7 +101,9 @@ BaseVM getPop3Retrievals(WebMailApiSession& api) {
     if (const auto list = api.account().load<POP3RetrUser>()) {
         api.shown().show(*list);
         page["canAddPop3Retrieval"] = bool(list->hasRoom());
-        page["pop3Retrievals"] = jsonListOf(list->connections(), listItem);
+        page["pop3Retrievals"] = jsonListOf(list->connections(), [&](const POP3RetrConnection& one) {
+            return listItem(one, api.context().retrievals.conditionOf(api.account().getEmailAddress(), one));
+        });
     }
     return dataResponse(std::move(page));
 }

@@ -245,7 +245,7 @@ journey(
             "Put it into": "Archive",
         };
         await button(page, "Add").click();
-        await answer(page, "Save", { ...mailbox, Password: "hidden", "Fetch from this mailbox": false });
+        await answer(page, "Save", { ...mailbox, Password: "wrong", "Fetch from this mailbox": false });
 
         await logInAgain(page);
         await page.goto("/settings/retrievals");
@@ -253,7 +253,11 @@ journey(
         await expectFilledIn(dialog(page), mailbox);
         await checkAccessibility(page);
         await answer(page, "Save", { "Fetch from this mailbox": true });
+        await button(page, "Fetch now").click();
+        await page.getByText("Login details rejected with: -ERR").waitFor();
         await checkAccessibility(page);
+        await button(page, "bob@example.org@127.0.0.1").click();
+        await answer(page, "Save", { Password: "hidden" });
         await button(page, "Fetch now").click();
         await waitUntil("the fetched mail", () => server.count("ann", "Archive"));
         await deleteRow(page, "bob@example.org@127.0.0.1");

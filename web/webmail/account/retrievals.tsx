@@ -1,9 +1,9 @@
-import { Badge, Button, Empty } from "../../common/controls";
+import { Badge, Button, Empty, Notice } from "../../common/controls";
 import { DeleteButton } from "../../common/delete_button";
 import { type Table, formDialog } from "../../common/form";
 import { newPassword, number, toggle, word } from "../../common/kinds";
 import { List } from "../../common/list";
-import { Loaded, useLoad } from "../../common/load";
+import { Loaded, useLoad, usePoll } from "../../common/load";
 import { Page } from "../../common/shell";
 import { api } from "../api";
 import { pathOf } from "../mail/folder_names";
@@ -14,7 +14,10 @@ interface Entry {
     index: number;
     displayName: string;
     enabled: boolean;
+    /** Why the last fetch has failed. */
+    failure: string;
     folder: string;
+    isBeingFetched: boolean;
     leaveOnServer: boolean;
     useSsl: boolean;
 }
@@ -53,8 +56,15 @@ async function fetchList() {
     };
 }
 
+function stateOf(entry: Entry) {
+    if (!entry.enabled) return <Badge>Paused</Badge>;
+    if (entry.isBeingFetched) return <Badge tone="info">Fetching</Badge>;
+    return entry.failure ? <Badge tone="danger">Failed</Badge> : <Badge tone="success">Active</Badge>;
+}
+
 export function Retrievals() {
     const load = useLoad(fetchList);
+    usePoll(() => load.data?.entries.some((entry) => entry.isBeingFetched) && load.reload(), 1000);
     async function edit(entry?: Entry) {
         const values = await api.get<Retrieval>("pop3retrieval", { index: entry?.index, shown: load.data!.shown });
         function save(all: Retrieval, changes: Partial<Retrieval>) {
@@ -76,7 +86,11 @@ export function Retrievals() {
             actions={
                 <>
                     {load.data?.entries.some(({ enabled }) => enabled) && (
-                        <Button label="Fetch now" icon="refresh" onClick={fetchFromOtherMailboxes} />
+                        <Button
+                            label="Fetch now"
+                            icon="refresh"
+                            onClick={() => fetchFromOtherMailboxes().finally(load.reload)}
+                        />
                     )}
                     <Button
                         label="Add"
@@ -88,6 +102,15 @@ export function Retrievals() {
                 </>
             }
         >
+            {load.data?.entries.map(
+                (entry) =>
+                    entry.enabled &&
+                    entry.failure && (
+                        <Notice tone="danger">
+                            {entry.displayName} could not be fetched: {entry.failure}
+                        </Notice>
+                    ),
+            )}
             <Loaded load={load}>
                 {({ entries }) => (
                     <List
@@ -113,9 +136,8 @@ export function Retrievals() {
                             },
                             {
                                 title: "State",
-                                width: "96px",
-                                cell: (entry) =>
-                                    entry.enabled ? <Badge tone="success">Active</Badge> : <Badge>Paused</Badge>,
+                                width: "108px",
+                                cell: stateOf,
                             },
                         ]}
                         actions={(selected) => (
