@@ -259,11 +259,45 @@ TEST_F(OutMailTest, WhoeverHasTheMostConnectionsGivesWayFirst) {
         };
         for (int i = 0; i < 5; ++i) send("bob@a.com", 0);
         for (unsigned i = 0; i < 260; ++i) send("ann" + uintToString(i % accounts) + "@a.com", 1 + i % 200);
-        ASSERT_TRUE(busy.init());
-        EXPECT_TRUE(waitUntil([&] { return begun >= 260; }));
+        EXPECT_TRUE(waitUntil([&] {
+            clock.advance(std::chrono::milliseconds(50));
+            return busy.init() && begun >= 260;
+        }));
         EXPECT_EQ(bobsEnded, 0u) << accounts;
         ASSERT_TRUE(busy.deleteQueueContents().status);
     }
+}
+
+// Many let a server that they do not know wait for some seconds.
+TEST_F(OutMailTest, ANewsletterLeavesEachHostTimeToGreet) {
+    struct Call : OutMailTransfer {
+        Call(OutMailOrder order, std::atomic<unsigned>& begun, std::atomic<unsigned>& hurried)
+            : OutMailTransfer(std::move(order)), begun_(begun), hurried_(hurried) {}
+        void deliver() override {
+            ++begun_;
+            const auto begin = platform::steadyNow();
+            if (!mayConnect(IPAddress(recipients()[0].getDomain()))) return;
+            platform::waitForAny({&stopSignal()});
+            if (platform::steadyNow() - begin < std::chrono::seconds(8)) ++hurried_;
+        }
+        std::atomic<unsigned>&begun_, &hurried_;
+    };
+    std::atomic<unsigned> begun = 0, hurried = 0;
+    OutMail busy(systems, [&](OutMailOrder order) { return std::make_shared<Call>(std::move(order), begun, hurried); });
+    busy.setBaseFolder(config());
+    busy.applySettings(*outMail.settings().get());
+    const EmailPtr mail = makeMail({});
+    for (int i = 0; i < 300; ++i)
+        (void)mail->addRecipient(EmailAddress("x@10.0." + intToString(i / 200) + "." + intToString(i % 200)), 1000,
+                                 false);
+    ASSERT_EQ(busy.addToQueue(*mail), OutMail::Queued::yes);
+    unsigned before = 0;
+    EXPECT_TRUE(waitUntil([&] {
+        if (std::exchange(before, begun) == begun) clock.advance(std::chrono::milliseconds(20));
+        return busy.init() && begun == 300;
+    }));
+    EXPECT_EQ(hurried, 0u);
+    ASSERT_TRUE(busy.deleteQueueContents().status);
 }
 
 TEST_F(OutMailTest, NoticesComeAfterPeoplesMail) {

@@ -13,9 +13,8 @@ namespace {
 constexpr std::chrono::minutes longestWait(10);
 
 // How long others wait for the place of a delivery that waits for its host. One that has not said a word is likely
-// never to say one, the more so the more there are.
+// never to say one. With less patience newcomers would soon have all connections, and cut off hosts that take seconds.
 constexpr std::chrono::milliseconds patienceWithHost(3000), patienceWithSilence(1000);
-constexpr unsigned manyAside = 10;
 constexpr unsigned mostAside = 200;
 
 std::string describe(const QueuedMail& mail) {
@@ -72,11 +71,10 @@ std::chrono::milliseconds OutMail::makeRoom() {
     const unsigned aside = unsigned(transfers_.size()) - placesTaken();
     if (aside >= mostConnected()) return endSlowestLookUp();
     std::chrono::milliseconds soonest = longestWait;
-    const auto patienceNow = patienceWithSilence / (1 + aside / manyAside);
     for (Transfer& transfer : transfers_) {
         if (transfer.stage != Stage::hasPlace) continue;
         const bool hasHeard = transfer.job->getBytesReceived() > 0;
-        const auto left = (hasHeard ? patienceWithHost : patienceNow) - transfer.job->getWaitingTime();
+        const auto left = (hasHeard ? patienceWithHost : patienceWithSilence) - transfer.job->getWaitingTime();
         soonest = std::min(soonest, std::max(left, std::chrono::milliseconds(0)));
         if (left > left.zero()) continue;
         transfer.stage = Stage::isAside;
