@@ -5,9 +5,7 @@
 
 #include "accounts/accounts.h"
 #include "core/jobs/program_runner.h"
-#include "core/text/charsets.h"
 #include "core/text/number_list.h"
-#include "message/mime/encoded_words.h"
 #include "net/dns/name_resolution.h"
 #include "platform/files.h"
 namespace ovx {
@@ -47,14 +45,9 @@ std::string inHeaderForm(const std::vector<EmailAddress>& addresses) {
 }
 // As people read it.
 std::string headerValue(const MailReader& reader, std::string_view name) {
-    const MailHeaderEnvelope& envelope = reader.getEnvelope();
-    if (equalsNoCase(name, "Date")) return envelope.getDate();
+    if (equalsNoCase(name, "Date")) return reader.getEnvelope().getDate();
     if (equalsNoCase(name, "Reply-To")) return reader.getReplyToAddress().formatForHeader();
-    if (equalsNoCase(name, "Sender")) {
-        std::string personalName = envelope.getSender().getPersonalName();
-        (void)decodeEncodedWords(personalName);
-        return EmailAddress(envelope.getSender().getAddress(), toUtf8(personalName)).formatForHeader();
-    }
+    if (equalsNoCase(name, "Sender")) return reader.getSenderAddress().formatForHeader();
     return inHeaderForm(reader.readRecipients(name));
 }
 // Of a sender and a subject that stand there twice, mail programs may show any.

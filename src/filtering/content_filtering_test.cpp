@@ -332,6 +332,10 @@ TEST_F(ContentFilteringTest, EachConditionLooksAtItsPartOfTheMessage) {
     EXPECT_TRUE(holds({{header("Subject", "a prize")}}, make(repeated)));
     EXPECT_TRUE(holds({{header("From", "b@x")}}, make(repeated)));
     EXPECT_FALSE(holds({{header("Subject", "prize", StringCompare::doesNotContain)}}, make(repeated)));
+    const auto raw =
+        "Subject: \xD1\xF7\xB8\xF2\nSender: \xC8\xE2\xE0\xED <i@x>\nContent-Type: text/plain; charset=windows-1251\n\n";
+    EXPECT_TRUE(holds({{header("Subject", "счёт")}}, make(raw)));
+    EXPECT_TRUE(holds({{header("Sender", "иван")}}, make(raw)));
 }
 
 TEST_F(ContentFilteringTest, NothingHidesBehindMorePartsThanAnybodyReads) {

@@ -10,22 +10,8 @@
 #include "message/mime/mime_parser.h"
 namespace ovx {
 namespace {
-
-// In UTF-8, whatever the sender wrote.
-std::string decodedText(std::string text) {
-    (void)decodeEncodedWords(text);
-    (void)ensureUtf8(text);
-    return text;
+constexpr std::uint64_t farthestText = 1 << 16;  // behind the header, for a reader of headers alone
 }
-EmailAddress withDecodedName(EmailAddress address) {
-    address.setPersonalName(decodedText(address.getPersonalName()));
-    return address;
-}
-void addDecoded(const std::vector<EmailAddress>& list, std::vector<EmailAddress>& out) {
-    std::transform(list.begin(), list.end(), std::back_inserter(out), withDecodedName);
-}
-
-}  // namespace
 
 MailReader::MailReader(bool headerOnly) : headerOnly_(headerOnly) {}
 MailReader::~MailReader() = default;
@@ -60,6 +46,7 @@ void MailReader::reset() {
     path_.clear();
     envelope_.reset();
     decodedSubject_.reset();
+    start_.reset();
     owned_.clear();
     parts_ = nullptr;
     partCount_ = 0;
@@ -81,7 +68,7 @@ void MailReader::finishReading() {
     for (MailPart& part : owned_)
         if (part.message) part.message->finishStructure();
     finishStructure();
-    decodedSubject_ = decodedText(envelope_.getSubject());
+    if (!headerOnly_) decodedSubject_ = decodedText(envelope_.getSubject());
 }
 void MailReader::finishStructure() {
     finished_ = true;
@@ -137,6 +124,35 @@ std::uint64_t MailReader::getTotalSize() const {
     return finished_ && partCount_ > 0 ? getPartHeaderSize(0) + getPartBodySize(0) : 0;
 }
 
+std::string MailReader::rawToUtf8(std::string text) const {
+    if (isValidUtf8(text) && !containsText(text, "\x1B")) return text;  // that begins Japanese in seven bits
+    if (headerOnly_ && multipart_ && !start_) {
+        start_ = std::make_unique<MailReader>();
+        MessageLines lines;
+        (void)lines.open(path_);
+        const std::uint64_t end = getPartBodyOffset(0) + farthestText;
+        for (std::string_view line; lines.position() < end && lines.nextStart(line);) start_->feedLine(line);
+        start_->finishReading();
+    }
+    makeUtf8(text, (start_ ? *start_ : *this).charsetOfText());
+    return text;
+}
+std::string_view MailReader::charsetOfText() const {
+    const std::string* charset = envelope_.findContentTypeParameter("charset");
+    for (const int part : {textPart_, htmlPart_})
+        if (!charset && part != none) charset = getPartHeader(part).findContentTypeParameter("charset");
+    return charset ? std::string_view(*charset) : "";
+}
+std::string MailReader::decodedText(std::string text) const {
+    return decodeEncodedWords(text) ? toUtf8(text) : rawToUtf8(std::move(text));
+}
+EmailAddress MailReader::withDecodedName(EmailAddress address) const {
+    address.setPersonalName(decodedText(address.getPersonalName()));
+    return address;
+}
+void MailReader::addDecoded(const std::vector<EmailAddress>& list, std::vector<EmailAddress>& out) const {
+    for (const EmailAddress& address : list) out.push_back(withDecodedName(address));
+}
 const std::string& MailReader::getDecodedSubject() const {
     if (!decodedSubject_) decodedSubject_ = decodedText(envelope_.getSubject());
     return *decodedSubject_;
@@ -152,6 +168,7 @@ std::vector<EmailAddress> MailReader::collectFromAddresses() const {
     envelope_.getFroms().forEach([&](const EmailAddress& from) { out.push_back(withDecodedName(from)); });
     return out;
 }
+EmailAddress MailReader::getSenderAddress() const { return withDecodedName(envelope_.getSender()); }
 EmailAddress MailReader::getReplyToAddress() const { return withDecodedName(envelope_.getReplyTo()); }
 EmailAddress MailReader::getFirstToAddress() const {
     return envelope_.getTo().empty() ? EmailAddress() : withDecodedName(envelope_.getTo().front());

@@ -81,6 +81,7 @@ public:
     // With those that do not count, since the header has an earlier one, but that some programs show.
     std::vector<std::string> collectSubjects() const;
     std::vector<EmailAddress> collectFromAddresses() const;
+    EmailAddress getSenderAddress() const;
     EmailAddress getReplyToAddress() const;
     EmailAddress getFirstToAddress() const;
     void copyToAddresses(std::vector<EmailAddress>& out) const;  // each adds to the list
@@ -88,6 +89,7 @@ public:
     void copyBccAddresses(std::vector<EmailAddress>& out) const;
     // All that "To", "Cc" or "Bcc" names, read again from the file where the envelope has no room for them.
     std::vector<EmailAddress> readRecipients(std::string_view field) const;
+    std::string rawToUtf8(std::string text) const;  // what is not encoded is mostly in the charset of the text
 
     // --- The parts. An index must be valid; `none` answers searches without a result.
 
@@ -152,6 +154,10 @@ private:
     void feed(std::string_view line, std::uint64_t size);
     void finishStructure();
     void chooseBodyParts();
+    std::string_view charsetOfText() const;           // that of the message, or else of its first text
+    std::string decodedText(std::string text) const;  // in UTF-8, whatever the sender wrote
+    EmailAddress withDecodedName(EmailAddress address) const;
+    void addDecoded(const std::vector<EmailAddress>& list, std::vector<EmailAddress>& out) const;
 
     bool headerOnly_;
     std::size_t mostMemory_ = SIZE_MAX;
@@ -161,7 +167,8 @@ private:
     std::unique_ptr<MimeParser> parser_;  // only while lines come in
     std::string path_;
     MailHeaderEnvelope envelope_;
-    mutable std::optional<std::string> decodedSubject_;  // of an attached message only once it is asked for
+    mutable std::optional<std::string> decodedSubject_;  // without the parts, or attached, only once it is asked for
+    mutable std::unique_ptr<MailReader> start_;          // with the first parts, where the header alone does not do
     std::vector<MailPart> owned_;                        // of the outermost reader; the others look into it
     MailPart* parts_ = nullptr;
     int partCount_ = 0, textPart_ = none, htmlPart_ = none;

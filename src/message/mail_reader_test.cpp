@@ -233,11 +233,22 @@ TEST(MailReaderTest, ReadsUnderstandableNoticesForTheRest) {
 
 TEST(MailReaderTest, ReadsHeadersWithoutTheBody) {
     TestFolder folder;
-    ASSERT_TRUE(platform::replaceFile(folder / "mail", "Subject: s\r\n\r\n" + std::string(1000, 'x')));
+    const std::string header = "Subject: \xD1\xF7\xB8\xF2\r\nCc: \xC8\xE2\xE0\xED <i@x>\r\n";
+    const std::string text = "Content-Type: text/plain; charset=windows-1251\r\n\r\n" + std::string(1000, 'x');
+    for (const std::string& body : {text, "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n" + text}) {
+        ASSERT_TRUE(platform::replaceFile(folder / "mail", header + body));
+        MailReader reader(true), whole;
+        EXPECT_TRUE(reader.readFile(folder / "mail") && whole.readFile(folder / "mail"));
+        EXPECT_EQ(reader.getDecodedSubject(), "Счёт");  // in the charset of the text, when it is not encoded
+        EXPECT_EQ(whole.getDecodedSubject(), "Счёт");
+        EXPECT_EQ(reader.readRecipients("Cc").at(0).getPersonalName(), "Иван");
+        EXPECT_EQ(reader.getPartBodySize(0), 0u);
+    }
+    const std::string japanese = "Subject: \x1B$B;3\x1B(B\r\nContent-Type: text/plain; charset=iso-2022-jp\r\n\r\n";
+    ASSERT_TRUE(platform::replaceFile(folder / "mail", japanese));
     MailReader reader(true);
     EXPECT_TRUE(reader.readFile(folder / "mail"));
-    EXPECT_EQ(reader.getDecodedSubject(), "s");
-    EXPECT_EQ(reader.getPartBodySize(0), 0u);
+    EXPECT_EQ(reader.getDecodedSubject(), "山");
 }
 
 TEST(MailReaderTest, DecodesContents) {

@@ -248,7 +248,8 @@ class WebMailTest(unittest.TestCase):
             "file": "Content-Type: application/pdf; name=Offer.pdf\n\n%PDF",
         }
         raw = [f"Subject: {name} =?utf-8?b?w5xiZXJzaWNodA==?=\n{text}\n".replace("\n", "\r\n").encode() for name, text in texts.items()]
-        ann, _ = self.mailbox("ned", *raw)
+        old = "From: Иван <i@example.net>\r\nSubject: Счёт\r\nContent-Type: text/plain; charset=windows-1251\r\n\r\n"
+        ann, _ = self.mailbox("ned", *raw, old.encode("cp1251"))
 
         def found(text, mode="searchEntireMail"):
             pages = (ann.emails(searchText=text, searchMode=mode, page=page) for page in (1, 2))
@@ -259,6 +260,7 @@ class WebMailTest(unittest.TestCase):
         self.assertEqual(found("class=ab"), [])
         for mode in "searchHeader", "searchEntireMail":
             self.assertEqual(found("transfer", mode), [])
+            self.assertEqual(found("иван", mode), ["Счёт"])
         self.assertEqual(found("offer.pdf"), ["file"])
         self.assertEqual(found("J\u00d6RG <j", "searchHeader"), ["coded"])
         self.assertEqual(found("\u00fcbersicht", "searchSubject"), sorted(texts))

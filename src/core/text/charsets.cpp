@@ -20,12 +20,14 @@ struct CharsetName {
 constexpr CharsetName charsetNames[] = {
     {"utf-8", utf8}, {"utf8", utf8},
     {"us-ascii", usAscii}, {"ascii", usAscii}, {"ansi_x3.4-1968", usAscii}, {"iso646-us", usAscii},
-    {"iso8859-1", 28591}, {"latin1", 28591}, {"l1", 28591}, {"cp819", 28591}, {"iso_8859-1", 28591},
+    {"latin1", 28591}, {"l1", 28591}, {"cp819", 28591},
     {"latin2", 28592}, {"latin5", 28599}, {"latin9", 28605},
     {"shift_jis", 932}, {"shift-jis", 932}, {"sjis", 932}, {"ms_kanji", 932},
+    {"windows-31j", 932}, {"x-sjis", 932}, {"x-gbk", 936},
     {"euc-jp", 20932}, {"iso-2022-jp", 50220}, {"csiso2022jp", 50220},
     {"gb2312", 936}, {"gbk", 936}, {"gb_2312-80", 936}, {"csgb2312", 936}, {"gb18030", 54936},
-    {"big5", 950}, {"big-5", 950}, {"csbig5", 950},
+    {"big5", 950}, {"big-5", 950}, {"csbig5", 950}, {"big5-hkscs", 950},
+    {"eucgb2312_cn", 936}, {"big5_tw", 950},  // as Python's library calls them in headers
     {"euc-kr", 949}, {"ks_c_5601-1987", 949}, {"korean", 949},
     {"koi8-r", 20866}, {"koi8-u", 21866}, {"tis-620", 874},
 };
@@ -98,9 +100,9 @@ unsigned charsetToCodePage(std::string_view charset) {
     const std::string_view rest = name;
     if (rest.starts_with("windows-")) return leadingNumber(rest.substr(8));
     if (rest.starts_with("cp")) return leadingNumber(rest.substr(2));
-    if (rest.starts_with("iso-8859-")) {
-        const unsigned part = leadingNumber(rest.substr(9));
-        return part >= 1 && part <= 16 ? 28590 + part : 0;
+    for (const std::string_view start : {"iso-8859-", "iso8859-", "iso_8859-"}) {
+        const unsigned part = rest.starts_with(start) ? leadingNumber(rest.substr(start.size())) : 0;
+        if (part >= 1 && part <= 16) return 28590 + part;
     }
     return 0;
 }

@@ -42,6 +42,8 @@ TEST(Charsets, KnowsTheirNames) {
         {"cp437", 437},
         {"iso-8859-16", 28606},
         {"iso-8859-17", 0},
+        {"iso8859-2", 28592},
+        {"eucgb2312_cn", 936},
         {"UTF8", 65001},
         {"ks_c_5601-1987", 949},
         {"latin9", 28605},
@@ -49,6 +51,7 @@ TEST(Charsets, KnowsTheirNames) {
         {"", 0},
         {"tis-620", 874},
         {"gb18030", 54936},
+        {"Windows-31J", 932},
     };
     for (const auto& [name, codePage] : names) EXPECT_EQ(charsetToCodePage(name), codePage) << name;
 }

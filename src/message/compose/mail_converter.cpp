@@ -215,6 +215,7 @@ private:
     }
     // The fields of a message in one piece are among those of its header, which is done before its body.
     void rewriteText(int part) {
+        rewritesText_ = true;
         if (part == 0) rewritesRoot_ = true;
         const std::uint64_t begin = part == 0 ? reader_.getPartBodyOffset(0) : reader_.getPartHeaderOffset(part);
         changes_.push_back({begin, part, Change::rewriteText});
@@ -292,10 +293,12 @@ private:
         if (rewritesRoot_ && isFormField(field)) return true;
         hasMimeVersion_ = hasMimeVersion_ || isFieldNamed(field, "MIME-Version");
         const bool isRenamed = !changes_.empty() && changes_.front().offset == 0;
-        return isRenamed ? writeRenamed(field, changes_.front()) : target_.appendLine(field);
+        if (isRenamed) return writeRenamed(field, changes_.front());
+        const bool losesCharset = rewritesText_ || stripsEverything();  // in which it may be written
+        return target_.appendLine(losesCharset ? reader_.rawToUtf8(field) : field);
     }
-    static std::string editedField(const std::pair<std::string, std::string>& edit, std::string_view oldText) {
-        const OwnTag old{std::string(oldTextTag), toUtf8(oldText)};  // or both would be taken for one charset
+    std::string editedField(const std::pair<std::string, std::string>& edit, const std::string& oldText) const {
+        const OwnTag old{std::string(oldTextTag), reader_.rawToUtf8(oldText)};  // or both would be one charset
         FilledText value;
         value.append(edit.second, {&old, 1});
         return withoutLineBreaks(edit.first) + ": " + encodeHeaderValue(edit.first, value.take());
@@ -453,7 +456,7 @@ private:
     std::set<int> stripped_;
     int noticePart_ = MailReader::none;  // the one whose place the notice takes
     bool stripsRoot_ = false;
-    bool rewritesRoot_ = false, hasMimeVersion_ = false;
+    bool rewritesText_ = false, rewritesRoot_ = false, hasMimeVersion_ = false;
     const std::string boundary_ = makeBoundary();
 };
 

@@ -205,7 +205,7 @@ TEST_F(MailConverterTest, WritesATextAnewWhenItCannotHoldTheSignature) {
     const std::string utf8 =
         "Content-Type: text/plain;\n\tcharset=\"utf-8\";\n\tformat=\"flowed\"\n"
         "Content-Transfer-Encoding: quoted-printable\n\nsch=C3=B6n\ngr=C3=BC=C3=9F\n\n";
-    EXPECT_EQ(convert(latin), "MIME-Version: 1.0\n" + utf8);
+    EXPECT_EQ(convert("Subject: \xF6\n" + latin), "Subject: \xC3\xB6\nMIME-Version: 1.0\n" + utf8);
     const std::string start = "Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-ID: <1>\n", end = "--b--\n";
     EXPECT_EQ(convert(start + latin + end), start + utf8 + end);
     for (const std::string encoding : {"", "Content-Transfer-Encoding: 7BIT\n"})
@@ -260,6 +260,8 @@ TEST_F(MailConverterTest, EncodesWhatAHeaderCannotHold) {
     }
     converter_.addHeaderEdit("Subject", "\xC3\xBC ####ORIGHEADERTEXT####");
     EXPECT_EQ(convert("Subject: \xF6\n\n"), "Subject: =?utf-8?B?w7wgw7Y=?=\n\n");
+    const std::string type = "Content-Type: text/plain; charset=koi8-r\n\n";
+    EXPECT_EQ(convert("Subject: \xC4\xC1\n" + type), "Subject: =?utf-8?B?w7wg0LTQsA==?=\n" + type);
 }
 
 // Nobody knows its parts, but its lines are there.

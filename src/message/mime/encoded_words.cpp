@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 #include <string_view>
+#include <utility>
 
 #include "core/text/base64.h"
 #include "core/text/charsets.h"
@@ -53,7 +54,6 @@ std::string decode(const EncodedWord& word) {
         replaceChar(bytes, '_', ' ');
         decodeEscapedHex(bytes, '=');
     }
-    (void)convertCharsetToUtf8(bytes, word.charset);
     return bytes;
 }
 
@@ -62,10 +62,16 @@ std::string decode(const EncodedWord& word) {
 bool decodeEncodedWords(std::string& text) {
     const std::string_view in = text;
     std::string out;
+    std::string bytes;  // of neighbours in one charset: some programs cut words within a character
+    std::string_view charset;
     bool found = false;
     for (std::size_t at = 0;;) {
         const auto start = in.find("=?", at);
         const auto word = start == notFound ? std::nullopt : readWord(in, start);
+        if (!bytes.empty() && (!word || start > at || !word->isValid || !equalsNoCase(word->charset, charset))) {
+            (void)convertCharsetToUtf8(bytes, charset);
+            out += std::exchange(bytes, {});
+        }
         if (!word) {
             out += in.substr(std::min(at, in.size()));
             break;
@@ -77,7 +83,8 @@ bool decodeEncodedWords(std::string& text) {
             continue;
         }
         found = true;
-        out += decode(*word);
+        charset = word->charset;
+        bytes += decode(*word);
         // Blanks between two words only keep them apart.
         const auto next = std::min(in.find_first_not_of(" \t", at), in.size());
         if (next < in.size() && in[next] == '=') at = next;

@@ -175,6 +175,7 @@ TEST(MailHeaderTest, DecodesEncodedWords) {
         {"=?utf-8?Q?a_b=3D?=  =?utf-8?q?c?=", "a b=c", true},
         {"=?utf-8?Q?a?= =b", "a=b", true},
         {"=?iso-8859-1?Q?=E4?=", "\xC3\xA4", true},
+        {"=?gb2312?B?1tC5?= =?GB2312?Q?=FA?=", "中国", true},
         {"=?utf-8?B?abc?=x", "x", true},
         {"=?utf-8?X?abc?=", "=?utf-8?X?abc?=", false},
         {"=?utf-8?Q?=41?=", "A", true},
@@ -188,6 +189,9 @@ TEST(MailHeaderTest, DecodesEncodedWords) {
         EXPECT_EQ(decodeEncodedWords(text), c.found) << c.text;
         EXPECT_EQ(text, c.decoded) << c.text;
     }
+    std::string hostile = "=?" + std::string(1 << 20, 'x') + "?Q?a?=";  // hours if each word looked it up
+    for (int i = 0; i < 1 << 17; ++i) hostile += "=???";
+    EXPECT_TRUE(decodeEncodedWords(hostile));
 }
 
 }  // namespace

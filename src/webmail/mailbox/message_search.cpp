@@ -29,17 +29,14 @@ public:
     Searcher(AccountControl& account, std::string_view text)
         : account_(account), search_(platform::foldCase(text)), isAscii_(!containsNonAscii(text)) {}
 
-    bool isInSubject(const MailState& mail) {
-        if (!header_.readFile(mail.getPath())) header_.readFile(account_.findMailFile(mail));
-        return isIn(header_.getDecodedSubject());
-    }
+    bool isInSubject(const MailState& mail) { return isIn(readHeader(mail).getDecodedSubject()); }
 
-    bool isInHeader(const MailState& mail) { return openStoredMessage(account_, mail, lines_) && isInSeenFields(); }
+    bool isInHeader(const MailState& mail) { return openStoredMessage(account_, mail, lines_) && isInSeenFields(mail); }
 
     // In blocks, which is much faster than by lines. Only what is encoded is read once more, as people see it.
     bool isAnywhere(const MailState& mail) {
         if (!openStoredMessage(account_, mail, lines_)) return false;
-        if (isInSeenFields()) return true;
+        if (isInSeenFields(mail)) return true;
         if (isEncoded_) return isInTexts(mail);
         const std::size_t overlap = search_.part().size() - 1;
         std::string seam;
@@ -57,25 +54,30 @@ private:
     bool isIn(std::string_view text) const {
         return isAscii_ ? search_.isIn(text) : containsNonAscii(text) && search_.isIn(platform::foldCase(text));
     }
+    const MailReader& readHeader(const MailState& mail) {
+        if (!header_.readFile(mail.getPath())) header_.readFile(account_.findMailFile(mail));
+        return header_;
+    }
     // When it is in none, the text follows.
-    bool isInSeenFields() {
+    bool isInSeenFields(const MailState& mail) {
         isEncoded_ = false;
         std::string field;
         for (std::string_view line; lines_.next(line) && !line.empty();) {
             isEncoded_ |= saysEncoded(line);
-            if (!startsWithBlank(line) && isInField(std::exchange(field, {}))) return true;
+            if (!startsWithBlank(line) && isInField(mail, std::exchange(field, {}))) return true;
             field.append(field.empty() ? "" : " ").append(trim(line));  // which often begins with a tab
         }
-        return isInField(std::move(field));
+        return isInField(mail, std::move(field));
     }
-    bool isInField(std::string field) const {
+    bool isInField(const MailState& mail, std::string field) {
         const auto nameEnd = std::min(field.find(':'), field.size());
         const auto isName = [&](std::string_view name) {
             return equalsNoCase(name, std::string_view(field).substr(0, nameEnd));
         };
         if (std::ranges::none_of(seenFields, isName)) return false;
         field.erase(0, nameEnd + 1);
-        (void)decodeEncodedWords(field);
+        if (!decodeEncodedWords(field) && (!isValidUtf8(field) || containsText(field, "\x1B")))
+            field = readHeader(mail).rawToUtf8(std::move(field));
         ensureUtf8(field);
         return isIn(field);
     }
