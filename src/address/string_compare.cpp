@@ -53,7 +53,7 @@ bool testAny(unsigned type, bool caseSensitive, std::string_view value, std::str
 
 bool StringCompare::matches(std::string_view value) const {
     const auto compare = useStringList ? testAny : test;
-    if (caseSensitive || !containsNonAscii(text.text) || !containsNonAscii(value))
+    if (caseSensitive || !(containsNonAscii(text.text) || containsNonAscii(value)))
         return compare(type.value, caseSensitive, value, text.text);
     return compare(type.value, true, platform::foldCase(value), platform::foldCase(text.text));
 }

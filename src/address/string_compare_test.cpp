@@ -39,6 +39,7 @@ TEST(StringCompare, TestsEachWay) {
         {condition(9, "a"), "a", false},
         {condition(1, "übergröße"), "Paket in ÜBERGRÖßE", true},
         {condition(1, "übergröße", false, true), "Übergröße", false},
+        {condition(1, "fiyat"), "FİYAT TEKLİFİ", true},
     };
     for (const Case& c : cases) EXPECT_EQ(c.condition.matches(c.value), c.matches) << c.condition.describe() << c.value;
 

@@ -301,8 +301,8 @@ TEST_F(ContentFilteringTest, EachConditionLooksAtItsPartOfTheMessage) {
 
     // Texts are read as people see them.
     const std::string greeting =
-        "Gr\xC3\xBC\xC3\x9F"
-        "e von";
+        "GR\xC3\x9C\xC3\x9F"
+        "E VON";
     const std::pair<std::string, bool> texts[] = {
         {"Content-Transfer-Encoding: base64\n\nR3LDvMOfZSB2b24gQW5u", true},
         {"Content-Type: text/plain; charset=iso-8859-1\nContent-Transfer-Encoding: quoted-printable\n\n"

@@ -12,6 +12,7 @@
 #include "message/html/html_text.h"
 #include "message/mime/message_lines.h"
 #include "message/part_text.h"
+#include "platform/letters.h"
 namespace ovx {
 namespace {
 
@@ -46,7 +47,8 @@ public:
     explicit Pass(std::span<Test> tests) : tests_(tests) {
         std::vector<std::string> texts;
         for (std::size_t i = 0; i < tests_.size(); ++i) {
-            const std::vector<std::string> alternatives = tests_[i].match.getAlternatives();
+            std::vector<std::string> alternatives = tests_[i].match.getAlternatives();
+            std::ranges::transform(alternatives, alternatives.begin(), platform::foldCase);
             if (canBeSearched(tests_[i].match, alternatives)) {
                 texts.insert(texts.end(), alternatives.begin(), alternatives.end());
                 owners_.resize(texts.size(), i);
@@ -120,7 +122,8 @@ private:
 
     void offer(std::string_view line) {
         ++lineNumber_;
-        finder_->find(line, [&](std::size_t text) { check(tests_[owners_[text]], line); });
+        const std::string folded = containsNonAscii(line) ? platform::foldCase(line) : std::string();
+        finder_->find(folded.empty() ? line : folded, [&](std::size_t text) { check(tests_[owners_[text]], line); });
         for (const std::size_t i : others_) check(tests_[i], line);
     }
     void check(Test& test, std::string_view line) const {

@@ -4,6 +4,7 @@
 #include <clocale>
 #include <cwchar>
 #include <cwctype>
+#include <vector>
 
 #include "platform/ascii.h"
 namespace ovx::platform {
@@ -43,6 +44,23 @@ private:
     locale_t before_ = nullptr;
 };
 
+bool isTwoBytes(std::string_view text) {
+    return text.size() > 1 && (text[0] & 0xE0) == 0xC0 && (text[1] & 0xC0) == 0x80;
+}
+// Nearly all letters that have capitals take two bytes. To ask the C library for each takes ten times as long.
+const std::string& foldTwoBytes(std::string_view text) {
+    static const auto folded = [] {
+        const UnicodeLetters letters;
+        std::vector<std::string> all(1 << 11);
+        for (std::size_t i = 0; i < all.size(); ++i) {
+            const std::string letter{char(0xC0 | i >> 6), char(0x80 | (i & 0x3F))};
+            if (letters.fold(letter, all[i]) == 1) all[i] = letter;  // it is none
+        }
+        return all;
+    }();
+    return folded[std::size_t(text[0] & 0x1F) << 6 | std::size_t(text[1] & 0x3F)];
+}
+
 }  // namespace
 
 std::string foldCase(std::string_view text) {
@@ -51,13 +69,19 @@ std::string foldCase(std::string_view text) {
     const UnicodeLetters letters;
     while (!text.empty()) {
         std::size_t length = 1;
-        if (static_cast<unsigned char>(text.front()) < 0x80)
+        const auto byte = static_cast<unsigned char>(text.front());
+        if (byte < 0xC0 || (byte >= 0xE3 && byte <= 0xE9))  // the latter begin Chinese and Japanese, without capitals
             out += lowerAscii(text.front());
+        else if (isTwoBytes(text))
+            out += foldTwoBytes(text), length = 2;
         else
             length = letters.fold(text, out);
         text.remove_prefix(length);
     }
     return out;
+}
+bool containsInAnyCase(std::string_view text, std::string_view part) {
+    return !part.empty() && foldCase(text).find(foldCase(part)) != std::string::npos;
 }
 
 }  // namespace ovx::platform

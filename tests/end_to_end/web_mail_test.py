@@ -241,7 +241,7 @@ class WebMailTest(unittest.TestCase):
 
     def test_a_search_sees_what_people_see(self):
         texts = {
-            "plain": "Content-Type: text/plain; charset=utf-8\n\nBr\u00f6tchen, ab",
+            "plain": "Content-Type: text/plain; charset=utf-8\n\nBr\u00f6tchen, ab, F\u0130YAT",
             "quoted": "Content-Type: text/plain; charset=iso-8859-1\nContent-Transfer-Encoding: quoted-printable\n\nBR=D6T=\nCHEN",
             "html": "Content-Type: text/html\n\n<p class=ab>Br&ouml;t<b>chen</b></p>",
             "coded": "From: =?utf-8?q?J=C3=B6rg?=\n\t<j@example.net>\nContent-Transfer-Encoding: base64\n\nMTIzYWJhYmFi",
@@ -255,6 +255,7 @@ class WebMailTest(unittest.TestCase):
             pages = (ann.emails(searchText=text, searchMode=mode, page=page) for page in (1, 2))
             return sorted({entry["subject"].split()[0] for entries in pages for entry in entries})
         self.assertEqual(found("br\u00f6TCHEN"), ["html", "plain", "quoted"])
+        self.assertEqual(found("fiyat"), ["plain"])
         self.assertEqual(found("MTIz"), [])
         self.assertEqual(found("123abab"), ["coded"])
         self.assertEqual(found("class=ab"), [])

@@ -9,6 +9,7 @@
 #include "message/compose/mail_creator.h"
 #include "message/mime/encoded_words.h"
 #include "message/server_mails.h"
+#include "platform/letters.h"
 
 // What a list does with a message that is sent to it.
 namespace ovx {
@@ -30,6 +31,27 @@ std::string readBody(bool isFile, const std::string& body, const std::string& fi
     std::string text = readBodyFile(file);
     replaceChar(text, '\0', '#');
     return text;
+}
+
+// Takes the part out of the text, in whatever letter case it stands there: a capital can have more bytes.
+bool takeOut(std::string& text, std::string_view part) {
+    const std::string wanted = platform::foldCase(part);
+    std::string folded, rest;
+    std::vector<std::size_t> places;  // of each folded byte in the text
+    for (std::size_t at = 0, end; at < text.size(); at = end) {
+        end = at + 1;
+        while (end < text.size() && (text[end] & 0xC0) == 0x80) ++end;
+        folded += platform::foldCase(std::string_view(text).substr(at, end - at));
+        places.resize(folded.size(), at);
+    }
+    places.push_back(text.size());
+    std::size_t from = 0;
+    for (std::size_t at = 0; !wanted.empty() && (at = folded.find(wanted, at)) != folded.npos;) {
+        rest.append(text, from, places[at] - from);
+        from = places[at += wanted.size()];
+    }
+    text = rest.append(text, from);
+    return from > 0;
 }
 }  // namespace
 
@@ -68,8 +90,7 @@ public:
             return unwanted("People may join by email, but there is no trigger text.");
         const bool mayCommand = sender_.isGenuine && !isCopy;
         if (takesAll && mayCommand && asksToBeRemoved() && list_.hasAddress(from_)) return removeSender();
-        const bool triggers =
-            takesAll || replaceAllNoCase(subject_, settings_.triggerText.str(), "") > 0 || hadTriggerText();
+        const bool triggers = takesAll || takeOut(subject_, settings_.triggerText.str()) || hadTriggerText();
         if (triggers && mayTrigger()) return distribute();
         if (mayCommand && asksToBeRemoved()) return removeSender();
         if (mayCommand && settings_.allowAutoAdd && asksToBeAdded()) return addSender();
@@ -80,7 +101,7 @@ private:
     bool isOurCopy() const { return mail_.getEnvelope().isListCopy; }
     bool hadTriggerText() const {
         return std::ranges::any_of(sender_.formerTriggers, [this](const std::string& text) {
-            return containsTextNoCase(text, settings_.triggerText.str());
+            return platform::containsInAnyCase(text, settings_.triggerText.str());
         });
     }
     std::string ownMark() const { return "<" + listAddress_.getAddress() + ">"; }
@@ -125,7 +146,7 @@ private:
             const std::string_view word = findUndecodableWord(rest);
             std::string text(rest.substr(0, word.empty() ? rest.size() : std::size_t(word.data() - rest.data())));
             rest.remove_prefix(text.size() + word.size());
-            if (!settings_.triggerText.empty()) replaceAllNoCase(text, settings_.triggerText.str(), "");
+            (void)takeOut(text, settings_.triggerText.str());
             subject.append(text).append(word);
         }
         return subject;
@@ -164,7 +185,7 @@ private:
     }
 
     bool asksToBeRemoved() const {
-        return settings_.allowAutoRemove && containsTextNoCase(subject_, settings_.autoRemoveSubject.str());
+        return settings_.allowAutoRemove && platform::containsInAnyCase(subject_, settings_.autoRemoveSubject.str());
     }
     Handled removeSender() {
         if (!newMails_) return {};
@@ -182,7 +203,7 @@ private:
 
     bool asksToBeAdded() const {
         if (!settings_.useAutoAddSubject) return !hasSubject_;
-        return settings_.autoAddSubject.empty() || containsTextNoCase(subject_, settings_.autoAddSubject);
+        return settings_.autoAddSubject.empty() || platform::containsInAnyCase(subject_, settings_.autoAddSubject);
     }
     Handled addSender() {
         if (list_.hasAddress(from_)) return ignored("Who wants to join is a member.");

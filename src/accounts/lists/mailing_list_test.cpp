@@ -152,6 +152,8 @@ TEST_F(MailingLists, AddAndRemoveWhoeverAsks) {
     settings.sendAddedMessage = settings.sendRemovedMessage = true;
     settings.addedMessageSubject = "Welcome";
     settings.removedMessageSubject = "Bye";
+    settings.autoRemoveSubject = "löschen";
+    settings.triggerText = "fiyat";
     settings.maxAddressesPerIPPerDay = 2;
     settings.maxAddresses = 3;
     settings.useNotifyAddress = true;
@@ -170,8 +172,9 @@ TEST_F(MailingLists, AddAndRemoveWhoeverAsks) {
     EXPECT_EQ(send({"z@x.com", "", !isStranger}),
               (Texts{limit + " -> admin@example.com", "Failed To Add Address -> z@x.com"}));
     EXPECT_EQ(members(), "x@x.com y@x.com ");
-    EXPECT_EQ(send({"x@X.com", "please remove me now"}), (Texts{"Bye -> x@X.com", "None -> admin@example.com"}));
-    EXPECT_EQ(send({"x@X.com", "please remove me now"}), Texts());
+    EXPECT_EQ(send({"x@X.com", "bitte LÖSCHEN"}), (Texts{"Bye -> x@X.com", "None -> admin@example.com"}));
+    EXPECT_EQ(send({"x@X.com", "bitte LÖSCHEN"}), Texts());
+    EXPECT_EQ(send({"x@X.com", "FİYAT: FİYATLAR ğ"}), (Texts{": LAR ğ -> y@x.com", "None -> admin@example.com"}));
     EXPECT_EQ(members(), "y@x.com ");
     EXPECT_EQ(get().getToday().removedCount, 1u);
     EXPECT_EQ(get().getToday().addedCount, 2u);

@@ -4,6 +4,7 @@
 
 #include "core/settings/edited_record.h"
 #include "core/text/strings.h"
+#include "platform/letters.h"
 namespace ovx {
 namespace {
 constexpr std::size_t longestPattern = EmailAddress::longestAddress;
@@ -54,8 +55,9 @@ std::optional<AccountFilter::Decision> AccountFilter::evaluate(const Incoming& m
     const std::string& address = mail.from.getAddress();
     const std::string sender = "\"" + mail.from.getPersonalName() + "\" <" + address + ">";
     for (const AccountCustomFilter& filter : customFilters) {
-        const bool matches = filter.ifSubjectContains ? containsTextNoCase(mail.subject, filter.subjectContains.str())
-                                                      : containsTextNoCase(sender, filter.fromAddress.getAddress());
+        const bool matches = filter.ifSubjectContains
+                                 ? platform::containsInAnyCase(mail.subject, filter.subjectContains.str())
+                                 : platform::containsInAnyCase(sender, filter.fromAddress.getAddress());
         if (matches) return decide(false, filter.useIntoDir, filter.intoDir);
     }
     if (useFlaggedAsSpam && mail.isFlaggedAsSpam) return decide(true, useFlaggedAsSpamIntoDir, flaggedAsSpamIntoDir);

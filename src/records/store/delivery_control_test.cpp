@@ -72,7 +72,7 @@ TEST(AccountFilter, TheFirstRuleThatMatchesDecides) {
     custom.intoDir = "Money";
     ASSERT_TRUE(filter.addCustomFilter(custom));
     custom.ifSubjectContains = custom.useIntoDir = false;
-    custom.fromAddress.setAddress("smith\" <");
+    custom.fromAddress.setAddress("müller\" <");
     ASSERT_TRUE(filter.addCustomFilter(custom));
     filter.useFlaggedAsSpam = filter.useBlockList = filter.useOnlyIfInAddressBook = true;
     filter.useBlockListIntoDir = false;
@@ -90,7 +90,7 @@ TEST(AccountFilter, TheFirstRuleThatMatchesDecides) {
         std::string expected;
     } cases[] = {
         {{EmailAddress("x@bad.example"), "Your invoice", true}, &book, "-> Money"},
-        {{EmailAddress("x@bad.example", "John SMITH"), "Hi", true}, &book, "delete"},
+        {{EmailAddress("x@bad.example", "Jo MÜLLER"), "Hi", true}, &book, "delete"},
         {{EmailAddress("x@bad.example"), "Hi", true}, &book, "junk -> Junk E-mail"},
         {{EmailAddress("x@bad.example"), "Hi"}, &book, "junk delete"},
         {{EmailAddress("x@good.example"), "Hi"}, &book, "junk -> Strangers"},
@@ -100,7 +100,7 @@ TEST(AccountFilter, TheFirstRuleThatMatchesDecides) {
     };
     for (const auto& c : cases) EXPECT_EQ(outcome(filter, c.mail, c.book), c.expected) << c.expected;
     EXPECT_EQ(filter.getCustomFilterText(1), "2 - If subject contains \"INVOICE\", place in \"Money\" directory.");
-    EXPECT_EQ(filter.getCustomFilterText(2), "3 - If from contains \"smith\" <\", delete mail.");
+    EXPECT_EQ(filter.getCustomFilterText(2), "3 - If from contains \"müller\" <\", delete mail.");
 }
 
 TEST(AccountFilter, MovesFiltersRoundTheEnds) {

@@ -41,7 +41,7 @@ public:
         const std::size_t overlap = search_.part().size() - 1;
         std::string seam;
         for (std::string_view block; !(block = lines_.nextBytes()).empty();) {
-            if (!isAscii_ && containsNonAscii(block)) return isInTexts(mail);
+            if (needsFolding(block)) return isInTexts(mail);
             if (search_.isIn(seam += block.substr(0, overlap)) || search_.isIn(block)) return true;
             seam = block.substr(block.size() - std::min(overlap, block.size()));
         }
@@ -51,8 +51,12 @@ public:
 private:
     static constexpr std::size_t longestText = 4 << 20;  // of each part
 
+    // For a text in ASCII only where the Turkish "İ" or "ı" stands for an "i": that saves most of the time.
+    bool needsFolding(std::string_view text) const {
+        return isAscii_ ? containsText(text, "İ") || containsText(text, "ı") : containsNonAscii(text);
+    }
     bool isIn(std::string_view text) const {
-        return isAscii_ ? search_.isIn(text) : containsNonAscii(text) && search_.isIn(platform::foldCase(text));
+        return needsFolding(text) ? search_.isIn(platform::foldCase(text)) : search_.isIn(text);
     }
     const MailReader& readHeader(const MailState& mail) {
         if (!header_.readFile(mail.getPath())) header_.readFile(account_.findMailFile(mail));
