@@ -62,6 +62,13 @@ std::string_view makeHarmless(std::string_view line, std::string& changed) {
     return changed;
 }
 
+// Behind a blank, else a comma or a tag: so words, addresses and markup stay whole.
+std::size_t findCut(std::string_view piece) {
+    for (const char mark : {' ', ',', '>'})
+        if (const auto at = piece.rfind(mark); at != piece.npos && !isBlank(piece.substr(0, at))) return at + 1;
+    return piece.size();
+}
+
 std::string makeUniqueId() {
     static std::atomic<std::uint64_t> counter{0};
     return uintToString(++counter) + "_" + randomAlnum(5) + "_" + currentTimeStamp();
@@ -191,17 +198,16 @@ bool Email::appendLine(std::string_view text) {
         text.remove_prefix(end + 2);
     }
 }
-// Cuts behind a ">", so that markup stays whole, else between two characters. In the header the pieces fold the field.
+// In a header the pieces fold the field, which says the same then, and a signature holds. In a body none begins a part.
 bool Email::appendLongLine(std::string_view line) {
+    const bool isInHeader = reader_.isInHeader();
     std::string folded;
     for (bool isFirst = true; !line.empty(); isFirst = false) {
         std::string_view piece = truncateString(line, longestWrittenPiece);
-        if (piece.size() < line.size()) {
-            const auto markupEnd = line.rfind('>', longestWrittenPiece - 1);
-            if (markupEnd != std::string_view::npos && markupEnd > 0) piece = line.substr(0, markupEnd + 1);
-        }
+        if (piece.size() < line.size()) piece = piece.substr(0, findCut(piece));
         line.remove_prefix(piece.size());
-        if (!isFirst && !reader_.isHeaderComplete()) {
+        if (isInHeader && !line.empty() && piece.ends_with(' ')) piece.remove_suffix(1);  // the next one begins with it
+        if (!isFirst && (isInHeader || piece.starts_with("--"))) {
             folded.assign(" ").append(piece);
             piece = folded;
         }

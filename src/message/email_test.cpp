@@ -25,26 +25,38 @@ TEST_F(EmailTest, WrapsLinesThatAreTooLong) {
     const std::string xs(2000, 'x');
     std::string markup = xs;
     markup[500] = '>';
+    std::string words = xs;
+    words[10] = words[900] = ' ';
     std::string umlauts;
     for (int i = 0; i < 600; ++i) umlauts += "\xC3\xA4";
     const struct {
         std::string line;
         std::vector<std::size_t> lengths;
-    } cases[] = {{xs.substr(0, 998), {998}},
-                 {xs.substr(0, 999), {997, 2}},
-                 {xs, {997, 997, 6}},
-                 {markup, {501, 997, 502}},
-                 {umlauts, {996, 204}}};
+    } cases[] = {{xs.substr(0, 998), {998}}, {xs.substr(0, 999), {997, 2}}, {xs, {997, 997, 6}},
+                 {markup, {501, 997, 502}},  {words, {901, 997, 102}},      {umlauts, {996, 204}}};
     for (const auto& c : cases) {
         const auto mail = TestEmails::make("Subject: s\n\n" + c.line);
         ASSERT_TRUE(mail);
         EXPECT_EQ(lineLengths(TestEmails::textOf(*mail).substr(14)), c.lengths);
     }
-    // In the header the field goes on.
-    const auto mail = TestEmails::make("X-Long: " + xs.substr(0, 1492) + "\nSubject: s\n\n");
+    // In a header the field goes on and says what it said. No piece begins a part.
+    std::string ids, addresses;
+    for (int i = 100; i < 200; ++i) {
+        ids.append(ids.empty() ? "" : " ").append("<" + std::to_string(i) + "@example.com>");
+        addresses += std::to_string(i) + "@example.com,";
+    }
+    const auto mail =
+        TestEmails::make("X-Long: " + xs.substr(0, 1492) + "\nReferences: " + ids + "\nTo: " + addresses +
+                         "\nContent-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: text/" + xs.substr(0, 900) +
+                         "; name=" + xs.substr(0, 200) + ".txt\n\n" + xs.substr(0, 997) + "--b\n--b--");
     ASSERT_TRUE(mail);
-    EXPECT_EQ(lineLengths(TestEmails::textOf(*mail)), (std::vector<std::size_t>{997, 504, 10, 0}));
-    EXPECT_EQ(mail->getReader().getDecodedSubject(), "s");
+    const std::vector<std::size_t> lengths = lineLengths(TestEmails::textOf(*mail));
+    EXPECT_EQ(std::vector(lengths.begin(), lengths.begin() + 3), (std::vector<std::size_t>{7, 998, 496}));
+    const MailReader& reader = mail->getReader();
+    EXPECT_EQ(*reader.getEnvelope().findOtherHeader("References"), ids);
+    EXPECT_EQ(reader.getEnvelope().getTo().size(), 100u);
+    EXPECT_EQ(reader.getPartFileName(1, PartNames::given), xs.substr(0, 200) + ".txt");
+    EXPECT_EQ(reader.getPartCount(), 2);
 }
 
 TEST_F(EmailTest, HoldsNoBareLineFeedAndNoZeroByte) {

@@ -54,6 +54,7 @@ void MailReader::reset() {
     endLineReading();
     notice_.clear();
 }
+bool MailReader::isInHeader() const { return parser_ ? parser_->isInHeader() : !isHeaderComplete(); }
 void MailReader::feedLine(std::string_view line) { feed(line, line.size() + 2); }
 void MailReader::feed(std::string_view line, std::uint64_t size) {
     if (finished_ || (headerOnly_ && isHeaderComplete())) return;

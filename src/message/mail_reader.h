@@ -61,6 +61,7 @@ public:
 
     bool isFinished() const { return finished_; }
     bool isHeaderComplete() const { return envelope_.isComplete(); }
+    bool isInHeader() const;  // the next line, in that of the message or of a part
     bool isSameFile(std::string_view path) const { return !path_.empty() && path == path_; }
     bool isNested() const { return nested_; }  // an attached message
     bool isBadEmailNotice() const { return isNotice_; }

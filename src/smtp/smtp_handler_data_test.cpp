@@ -143,7 +143,7 @@ TEST_F(SMTPDataTest, LosesNothingOfLongLinesAndOfThoseWithZeroBytes) {
     EXPECT_EQ(body, longLine + "." + longLine);
     std::string header = text.substr(0, text.find("\r\nY: z"));
     replaceAll(header, "\r\n ", "");  // folded, so still one field
-    EXPECT_EQ(header, "X: " + longLine);
+    EXPECT_EQ(header, "X:" + longLine);
 }
 
 TEST_F(SMTPDataTest, DropsWhatGoesRoundInCirclesAndTellsOnlyTrustedSenders) {

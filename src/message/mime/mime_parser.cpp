@@ -92,6 +92,11 @@ void MimeParser::takeDelimiter(std::size_t index, Delimiter kind, Position lineS
         level.isClosed = true;  // what follows still belongs to the container
 }
 
+bool MimeParser::isInHeader() const {
+    const Level& level = levels_.back();
+    return (level.message && !level.message->envelope_.isComplete()) ||
+           (level.openPart != 0 && !parts_[level.openPart].header.isComplete());
+}
 void MimeParser::takeLine(std::string_view line) {
     Level& level = levels_.back();
     if (level.message && !level.message->envelope_.isComplete()) {

@@ -16,6 +16,7 @@ public:
 
     // `size` is what the line takes in the file: more when this is only its start, less when it lacks its end.
     void feedLine(std::string_view line, std::uint64_t size);
+    bool isInHeader() const;
     void finish();  // ends everything that is open and hands the parts to the readers
 
 private:
