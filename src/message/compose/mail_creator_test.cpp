@@ -100,7 +100,7 @@ TEST_F(MailCreatorTest, EncodesABodyInLinesOf76) {
         {"", "\r\n"},
         {full, full + "\r\n\r\n"},
         {full + "y", full + "=\r\ny\r\n\r\n"},
-        {"a=b\tc \r\n\r\nd\ne\r", "a=3Db=09c \r\n\r\nd=0Ae=0D\r\n\r\n"},
+        {"a=b\tc \r\n\r\nd\ne\r", "a=3Db=09c=20\r\n\r\nd=0Ae=0D\r\n\r\n"},
         {std::string(75, 'x') + "\xC3\xA4", std::string(75, 'x') + "=C3=\r\n=A4\r\n\r\n"},
     };
     for (const auto& [text, lines] : cases) {

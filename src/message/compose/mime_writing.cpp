@@ -64,6 +64,7 @@ std::string makeBoundary() { return randomAlnum(45) + "====="; }
 bool writeQuotedPrintable(std::string_view text, Email& to) {
     std::string line;
     const auto endLine = [&] {
+        if (line.ends_with(' ')) line.replace(line.size() - 1, 1, "=20");  // else many programs drop it
         const bool written = to.appendLine(line);
         line.clear();
         return written;
