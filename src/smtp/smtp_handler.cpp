@@ -73,6 +73,9 @@ void SMTPHandler::replyTooManyConnections() {
     reply("421 Connection refused, too many connections at the moment. Please try again later.");
 }
 void SMTPHandler::sendClosing() {
+    if (state_ == State::receivingData && !email_->whyNotWritten())  // else the log knows already
+        log().logResult("Complete Email Transaction",
+                        "The connection ended before the mail did: <CRLF>.<CRLF> is missing.", false);
     if (isConnected()) sendLine("421 Connection closing due to timeout or forced shutdown.");
 }
 

@@ -110,6 +110,10 @@ TEST_F(SMTPDataTest, OnlyADotBetweenTwoWholeLineEndsEndsTheMail) {
     set([](SMTPSettings& s) { s.useConvertBareLFs = true; });
     EXPECT_EQ(received(text + smuggled + ".\r\n"),
               "A: b\r\n\r\n.\r\nx\r\na\r\n.\r\nb\r\n.\r\nc\r\na\r\n.\r\nMAIL FROM:<x@y.z>\r\n");
+
+    SMTPDialogue(port()).follow("<\n> HELO client\n<\n> RCPT TO:<ann@example.com>\n<\n> DATA\n<\n> cut");
+    smtp.deinit();
+    EXPECT_THAT(log(), HasSubstr("Failed: Action=[Complete Email Transaction], Details=[The connection ended before"));
 }
 
 // As scripts send it: each line ends in LF, dots are doubled behind those too, and only the end is CR LF.
