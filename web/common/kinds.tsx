@@ -39,7 +39,7 @@ export const word = textWith({ spellcheck: false, autocapitalize: "off" });
 export const newPassword = textWith({ type: "password", autocomplete: "new-password" });
 export const currentPassword = textWith({ type: "password", autocomplete: "current-password" });
 
-export const isAddress = (text: string) => /^[\w!#$%&'*+/=?^`{|}~.-]+@[a-z\d_-]+(\.[a-z\d_-]+)*$/i.test(text);
+export const isAddress = (text: string) => /^[\w!#$%&'+=^`{}~.-]+@[a-z\d_-]+(\.[a-z\d_-]+)*$/i.test(text);
 
 export const address: Kind<string> = {
     ...textWith({ inputMode: "email", spellcheck: false, autocapitalize: "off" }),

@@ -139,7 +139,7 @@ journey("contacts and groups are kept, imported, exported and written to", usual
     await checkAccessibility(page);
     for (const [first, address] of [
         ["Bob", "bob@example.org"],
-        ["Cleo", "cleo@example.net"],
+        ["Cleo", "cleo@team.example.net"],
     ] as const) {
         await button(page, "New contact").click();
         await answer(page, "Save", { "First name": first, Surname: "Baker", "Email address": address });
@@ -176,10 +176,10 @@ journey("contacts and groups are kept, imported, exported and written to", usual
     await button(page, "Import and export").click();
     const [name, table] = await downloaded(page, page.getByRole("menuitem", { name: "Export" }));
     assert.equal(name, "contacts.csv");
-    assert.match(table, /bob@example.org[^]*cleo@example.net.*Oslo[^]*Eve/);
+    assert.match(table, /bob@example.org[^]*cleo@team.example.net.*Oslo[^]*Eve/);
 
     await link(page, "New message").click();
-    await field(page, "To").pressSequentially("tea");
+    await field(page, "To").pressSequentially("team");
     await page.getByRole("option", { name: /Team/ }).waitFor();
     await checkAccessibility(page);
     await page.keyboard.press("Enter");

@@ -184,6 +184,26 @@ journey("nothing is lost that was typed or pasted beside a line break, a link or
     await field(page, "To").focus();
     await page.keyboard.insertText("jo@example.org\nKim <kim@example.org>"); // as a telephone's keyboard pastes it
     assert.equal(await page.locator(".chip").count(), 5);
+    await button(page, "Cc / Bcc").click();
+    for (const [text, meant] of [
+        ["Miller, Bob <bob@a.org>; Baker, Eve <eve@a.org>", "bob@a.org eve@a.org"],
+        ["ann@a.org, Miller, Bob <bob@a.org>, Baker, Eve <eve@a.org>.", "ann@a.org bob@a.org eve@a.org"],
+        ["ann@a.org al@a.org Bob <<bob@a.org>> Eve <eve@a.org>", "ann@a.org al@a.org bob@a.org eve@a.org"],
+        ["ann@old.org <ann@a.org<mailto:ann@a.org>>\tMiller, Bob\tbob@a.org", "ann@a.org bob@a.org"],
+        [
+            "Nobody, ann@a..org, al/an@a.org, Kim <kim@müller.org>",
+            "Nobody? ann@a..org? al/an@a.org? kim@xn--mller-kva.org",
+        ],
+    ] as const) {
+        await page.keyboard.insertText(text);
+        await page.keyboard.press("Enter");
+        const chips = page.locator(".field", { has: field(page, "Cc") }).locator(".chip");
+        const names = await chips.evaluateAll((all) =>
+            all.map((one) => one.textContent + (one.matches(".danger") ? "?" : "")),
+        );
+        assert.equal(names.join(" "), meant);
+        for (const _ of meant.split(" ")) await page.keyboard.press("Backspace");
+    }
     const text = editor(page);
     // A telephone's first word, which its owner takes back.
     await text.focus();

@@ -41,21 +41,34 @@ const beginsWord = (words: string, start: string) =>
 const findEntry = (entries: Entry[], name: string) =>
     entries.find((entry) => entry.name.toLowerCase() === name.trim().toLowerCase());
 
+/** "info@müller.de" as mail servers know it: "info@xn--mller-kva.de". */
+function inAscii(address: string): string {
+    const [, user, domain] = /^([^\s@]+@)([\p{L}\p{M}\d.-]+)$/u.exec(address) ?? [];
+    if (!domain || isAddress(address)) return address;
+    return user + (Object.assign(document.createElement("a"), { href: `http://${domain}` }).hostname || domain);
+}
+
 /** The recipients in a typed or pasted text. What is neither an address nor a known name stays, to be complained of. */
 export function recipientsIn(text: string, entries: Entry[] = []): string[] {
     const whole = findEntry(entries, text);
     if (whole) return whole.addresses;
     return text
-        .replace(/"[^"]*"(?=\s*<)/g, "")
-        .replace(/<[^<>]*>(?=[^,;\n]*[<@])/g, "$&,") // who stand side by side, as in a spreadsheet
-        .split(/[,;\n]/)
-        .map((piece) => (/<([^<>]*)>/.exec(piece)?.[1] ?? piece).trim())
+        .replace(/"[^"]*"(?=\s*<)|mailto:/gi, "")
+        .split(/[;\n]|>["').]*/)
+        .flatMap((part) => {
+            // "Baker, Bob <bob@example.org>" is one person. So is a row of a spreadsheet, with a tab in that place.
+            const address = /[<\t][^<\t@]*@[^<\t]*$/.exec(part);
+            if (!address) return part.split(",");
+            // Whoever else stands before the name has an address of his own.
+            const others = /^.*\S@[^\s,<@]+(?=[,\t]|\s+[^\s<])/s.exec(part.slice(0, address.index + 1))?.[0] ?? "";
+            return `${others},${address[0].slice(1)}`.split(",");
+        })
+        .map((piece) => piece.trim())
         .filter(Boolean)
-        .flatMap(
-            (piece) =>
-                findEntry(entries, piece)?.addresses ??
-                (piece.split(/\s+/).every(isAddress) ? piece.split(/\s+/) : [piece]),
-        );
+        .flatMap((piece) => {
+            const addresses = piece.split(/\s+/).map(inAscii);
+            return findEntry(entries, piece)?.addresses ?? (addresses.every(isAddress) ? addresses : [piece]);
+        });
 }
 
 /** Addresses as chips, completed from the address book. The server would drop a bad one without a word. */
@@ -72,11 +85,17 @@ export function recipientsKind(book?: AddressBook): Kind<string[]> {
             const element = useRef<HTMLInputElement>(null);
             const wanted = text.trim().toLowerCase();
 
+            // Whoever is called just that comes first, for Enter takes the first.
+            const meant = findEntry(entries, text);
             const matches = (entry: Entry) =>
-                beginsWord(entry.words, wanted) && !entry.addresses.every((address) => value.includes(address));
+                entry !== meant &&
+                beginsWord(entry.words, wanted) &&
+                !entry.addresses.every((address) => value.includes(address));
             // A whole address is meant as it is typed, even where it is a part of a contact's.
             const offered =
-                wanted && active >= 0 && !/@.+\.\w\w/.test(wanted) ? entries.filter(matches).slice(0, 7) : [];
+                wanted && active >= 0 && !/@.+\.\w\w/.test(wanted)
+                    ? [...(meant ? [meant] : []), ...entries.filter(matches)].slice(0, 7)
+                    : [];
             useLayoutEffect(() => setActive(0), [text]);
 
             function add(recipients: string[]) {
