@@ -38,3 +38,11 @@ export function formatShortDate(unixTime: number): string {
 
 /** The names that are set, for a `class` attribute. */
 export const classes = (...names: unknown[]) => names.filter(Boolean).join(" ");
+
+/** For searches, without case and accents: "ism" finds "İsmail", and "ırmak" finds "Irmak". */
+export const bareOf = (text: string) =>
+    text
+        .toLowerCase()
+        .normalize("NFKD")
+        .replace(/[\u0300-\u036f]/g, "")
+        .replaceAll("ı", "i");

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useMemo, useRef, useState } from "preact/hooks";
 import { Empty, SearchBox } from "./controls";
-import { classes, formatNumber } from "./format";
+import { bareOf, classes, formatNumber } from "./format";
 import { attempt } from "./messages";
 import { noteInAddress } from "./router";
 
@@ -70,9 +70,9 @@ export function List<R>(props: ListProps<R>) {
     );
     const ownSelection = useState<ReadonlySet<string>>(new Set());
     const selection = props.selection ?? ownSelection;
-    const texts = useMemo(() => textOf && rows.map((row) => textOf(row).toLowerCase()), [rows]);
+    const texts = useMemo(() => textOf && rows.map((row) => bareOf(textOf(row))), [rows]);
     const shown = useMemo(() => {
-        const wanted = filter.trim().toLowerCase();
+        const wanted = bareOf(filter.trim());
         return texts && wanted ? rows.filter((_, at) => texts[at]!.includes(wanted)) : rows;
     }, [rows, filter]);
     const selected = useMemo(

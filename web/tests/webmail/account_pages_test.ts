@@ -152,7 +152,7 @@ journey("contacts and groups are kept, imported, exported and written to", usual
         page,
         field(dialog(page), "CSV file"),
         "people.csv",
-        "Who;Where\r\nDent, Arthur;arthur@example.net\r\nEve;ann@example.org\r\nFay;nowhere\r\n",
+        "Who;Where\r\nDent, Arthur;arthur@example.net\r\nİpek;ann@example.org\r\nFay;nowhere\r\n",
     );
     await checkAccessibility(page);
     await answer(page, "Import");
@@ -167,7 +167,7 @@ journey("contacts and groups are kept, imported, exported and written to", usual
 
     await link(page, "Groups").click();
     await button(page, "New group").click();
-    await fillIn(dialog(page), { Name: "Team", "Select Bob Baker": true, "Select Eve": true });
+    await fillIn(dialog(page), { Name: "Team", "Select Bob Baker": true, "Select İpek": true });
     await checkAccessibility(page);
     await answer(page, "Save");
 
@@ -176,9 +176,15 @@ journey("contacts and groups are kept, imported, exported and written to", usual
     await button(page, "Import and export").click();
     const [name, table] = await downloaded(page, page.getByRole("menuitem", { name: "Export" }));
     assert.equal(name, "contacts.csv");
-    assert.match(table, /bob@example.org[^]*cleo@team.example.net.*Oslo[^]*Eve/);
+    assert.match(table, /bob@example.org[^]*cleo@team.example.net.*Oslo[^]*İpek/);
 
     await link(page, "New message").click();
+    await field(page, "To").pressSequentially("ip");
+    await page.getByRole("option", { name: /İpek/ }).waitFor();
+    // That of a Japanese keyboard on a Mac, which says only that the word is written.
+    await field(page, "To").dispatchEvent("keydown", { key: "Enter", keyCode: 229 });
+    assert.equal(await page.locator(".chip").count(), 0);
+    await field(page, "To").fill("");
     await field(page, "To").pressSequentially("team");
     await page.getByRole("option", { name: /Team/ }).waitFor();
     await checkAccessibility(page);

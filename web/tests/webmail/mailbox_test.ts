@@ -66,8 +66,13 @@ journey(
         await link(page, "Inbox 3 unread").waitFor();
         await button(page, "End search").click();
 
-        await button(page, "New folder").click();
-        await answer(page, "Create", { Name: "Fruit & more" });
+        for (const [Name, Inside] of [["Öl"], ["Ol"], ["Alt", "Ol"], ["Ol 2"], ["Fruit & more"]] as const) {
+            await button(page, "New folder").click();
+            await answer(page, "Create", { Name, ...(Inside && { Inside }) });
+            await link(page, Name).waitFor();
+        }
+        const names = await page.locator(".folder-tree .nav-label").allTextContents();
+        assert.deepEqual(names.slice(-5), ["Fruit & more", "Ol", "Alt", "Öl", "Ol 2"]);
         await row(page, "Apples").locator(".row-check").click();
         await row(page, "Bananas").click({ modifiers: ["Shift"] });
         await chooseFromMenu(page, "Move to", "Fruit & more");

@@ -189,6 +189,7 @@ journey("nothing is lost that was typed or pasted beside a line break, a link or
         ["Miller, Bob <bob@a.org>; Baker, Eve <eve@a.org>", "bob@a.org eve@a.org"],
         ["ann@a.org, Miller, Bob <bob@a.org>, Baker, Eve <eve@a.org>.", "ann@a.org bob@a.org eve@a.org"],
         ["ann@a.org al@a.org Bob <<bob@a.org>> Eve <eve@a.org>", "ann@a.org al@a.org bob@a.org eve@a.org"],
+        ["ann@a.org；al@a.org，山田、太郎 <ta@a.org>", "ann@a.org al@a.org ta@a.org"],
         ["ann@old.org <ann@a.org<mailto:ann@a.org>>\tMiller, Bob\tbob@a.org", "ann@a.org bob@a.org"],
         [
             "Nobody, ann@a..org, al/an@a.org, Kim <kim@müller.org>",

@@ -45,7 +45,13 @@ function Progress() {
 }
 
 const sourceTable: Table<Source> = [
-    { key: "file", label: "CSV file", kind: file(".csv"), required: true },
+    {
+        key: "file",
+        label: "CSV file",
+        kind: file(".csv"),
+        hint: "For names like Müller, Łukasz or 山田, save it in Excel as “CSV UTF-8”.",
+        required: true,
+    },
     { key: "format", label: "It comes from", kind: contactLayout },
     { key: "overwrite", label: "Replace contacts of the same name", kind: toggle },
     { draw: () => <Progress /> },

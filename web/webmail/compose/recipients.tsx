@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { Kind } from "../../common/form";
-import { classes, counted } from "../../common/format";
+import { bareOf, classes, counted } from "../../common/format";
 import { Icon } from "../../common/icons";
 import { isAddress } from "../../common/kinds";
 import type { AddressBook } from "../api";
@@ -9,7 +9,7 @@ import { Avatar } from "../user";
 interface Entry {
     name: string;
     detail: string;
-    /** What a search looks into, in lower case. */
+    /** What a search looks into, without case and accents. */
     words: string;
     addresses: string[];
 }
@@ -20,7 +20,7 @@ function entriesOf(book?: AddressBook): Entry[] {
         .map(({ displayName, fullName, emailAddress }) => ({
             name: displayName,
             detail: emailAddress,
-            words: `${displayName} ${fullName} ${emailAddress}`.toLowerCase(),
+            words: bareOf(`${displayName} ${fullName} ${emailAddress}`),
             addresses: [emailAddress],
         }));
     const groups = (book?.groups ?? []).map(({ displayName, contacts: members }) => {
@@ -28,7 +28,7 @@ function entriesOf(book?: AddressBook): Entry[] {
         return {
             name: displayName,
             detail: `Group of ${counted(addresses.length, "contact")}`,
-            words: displayName.toLowerCase(),
+            words: bareOf(displayName),
             addresses,
         };
     });
@@ -54,7 +54,8 @@ export function recipientsIn(text: string, entries: Entry[] = []): string[] {
     if (whole) return whole.addresses;
     return text
         .replace(/"[^"]*"(?=\s*<)|mailto:/gi, "")
-        .split(/[;\n]|>["').]*/)
+        .replace(/[，、]/g, ",") // as Chinese and Japanese are typed
+        .split(/[;；\n]|>["').]*/)
         .flatMap((part) => {
             // "Baker, Bob <bob@example.org>" is one person. So is a row of a spreadsheet, with a tab in that place.
             const address = /[<\t][^<\t@]*@[^<\t]*$/.exec(part);
@@ -83,7 +84,7 @@ export function recipientsKind(book?: AddressBook): Kind<string[]> {
             const [text, setText] = useState("");
             const [active, setActive] = useState(0);
             const element = useRef<HTMLInputElement>(null);
-            const wanted = text.trim().toLowerCase();
+            const wanted = bareOf(text.trim());
 
             // Whoever is called just that comes first, for Enter takes the first.
             const meant = findEntry(entries, text);
@@ -111,7 +112,9 @@ export function recipientsKind(book?: AddressBook): Kind<string[]> {
 
             function press(event: KeyboardEvent) {
                 const { key } = event;
-                if (event.isComposing || event.ctrlKey || event.metaKey) return;
+                // Safari has ended the word when its Enter comes, and tells it only by this code.
+                const isInWord = event.isComposing || event.keyCode === 229;
+                if (isInWord || event.ctrlKey || event.metaKey) return;
                 const chosen = offered[active];
                 if (chosen && (key === "ArrowDown" || key === "ArrowUp"))
                     setActive((active + (key === "ArrowDown" ? 1 : offered.length - 1)) % offered.length);

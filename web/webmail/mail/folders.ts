@@ -30,7 +30,24 @@ export const mailChanges = new Store(0);
 
 export async function refreshFolders() {
     const reply = await api.get<{ folders: Folder[] | null }>("folders", {}, { quiet: true });
-    folders.value = (reply.folders ?? []).map((folder) => ({ ...folder, displayName: titleOf(folder.name) }));
+    folders.value = inOrder(reply.folders ?? []).map((folder) => ({ ...folder, displayName: titleOf(folder.name) }));
+}
+
+/** The special folders stay first. All others, and what is inside each, stand as the alphabet has them. */
+function inOrder(all: Folder[]): Folder[] {
+    const { compare } = new Intl.Collator();
+    const special = all.filter(({ isSpecial }) => isSpecial);
+    const places = all.map((folder) => {
+        const levels = folder.name.split(".");
+        const place = special.findIndex(({ name }) => sameName(name, levels[0]!));
+        return { folder, levels, place: place < 0 ? special.length : place };
+    });
+    /** Where the two part. To the alphabet alone "Öl" comes before what is inside "Ol". */
+    const compareLevels = (a: string[], b: string[]) => {
+        const at = a.findIndex((name, level) => !sameName(name, b[level] ?? ""));
+        return at < 0 ? -1 : compare(titleOf(a[at]!), titleOf(b[at] ?? ""));
+    };
+    return places.sort((a, b) => a.place - b.place || compareLevels(a.levels, b.levels)).map(({ folder }) => folder);
 }
 
 /** A failure shows in the message list, which asks at the same time. */
