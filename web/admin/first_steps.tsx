@@ -45,6 +45,9 @@ interface Step<V> {
 }
 const step = <V extends object>(step: Step<V>): Step<any> => step;
 
+/** Others wait as long for a server that is down, and tell the sender meanwhile. */
+const patience = { queueLifeMins: 5 * 24 * 60, useSendWarningMails: true, sendWarningMailsAfterMins: 4 * 60 };
+
 const steps = [
     step<Identity>({
         name: "Server",
@@ -52,7 +55,8 @@ const steps = [
         intro: "A few questions get it ready for its first email. Each answer is stored as you go, and can be changed later.",
         table: identityRows,
         load: async () => pick(await api.get<Identity>("general"), ["primaryDomain", "adminEmail"]),
-        save: (_, __, changes) => storeSettings("general", changes),
+        // Loop protection drops mail that merely looks alike.
+        save: (_, __, changes) => storeSettings("general", { ...changes, useMailLoopProtection: false }),
     }),
     step<Records["wizardservices"]>({
         name: "Services",
@@ -139,7 +143,7 @@ const steps = [
             routeHost: "",
         }),
         async save(values, _, changes) {
-            await storeSettings("outmail", pick(changes, relayKeys));
+            await storeSettings("outmail", { ...pick(changes, relayKeys), ...patience });
             if (values.useStaticRoute)
                 await storeSettings("wizardstaticroute", {
                     ...newRoute,

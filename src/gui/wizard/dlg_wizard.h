@@ -83,7 +83,7 @@ private:
     std::vector<ServiceRow> serviceRows();
     void takeCopies();
     void transfer();
-    void loadSpamLevel();
+    bool loadSpamLevel();  // false when he would rather keep his settings
     // A stored setting that the wizard does not show is wrong: tells so, and greys what depends on it.
     void checkStored(const Status& valid, const std::string& subject, const std::string& captionSubject);
     form::Rule isSound(std::string subject) const;
@@ -99,8 +99,8 @@ private:
     EditedRecord<LDAPSettings> ldap_;
     EditedRecord<RemoteAdminSettings> remoteAdmin_;
     EditedRecord<OutMailSettings> outMail_;
-    int spamLevel_ = -1;
-    std::set<std::string> unsound_;  // by subject
+    int spamLevel_ = -1, askedSpamLevel_ = -1;  // picked, and the last that he was asked about
+    std::set<std::string> unsound_;             // by subject
 };
 
 // The pages that add domains, with their users or their static route.

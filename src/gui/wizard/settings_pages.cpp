@@ -38,6 +38,15 @@ void WizardSettingsPages::takeCopies() {
         (copies.restart(*server.getSettings<Records>()), ...);
     };
     take(general_, smtp_, spam_, pop3_, imap4_, webMail_, ldap_, remoteAdmin_, outMail_);
+
+    // What is still new, also in a later run: the first may have been closed at any page.
+    if (general_.made.primaryDomain.empty())
+        general_.made.useMailLoopProtection = false;  // it drops mail that merely looks alike
+    if (outMail_.made == OutMailSettings()) {
+        outMail_.made.queueLifeMins = 5 * 24 * 60;  // others wait as long for a server that is down,
+        outMail_.made.useSendWarningMails = true;   // and tell the sender meanwhile
+        outMail_.made.sendWarningMailsAfterMins = 4 * 60;
+    }
 }
 
 template <class Record>
@@ -233,7 +242,7 @@ WizardStep WizardSettingsPages::outMailRoute() {
 
 WizardStep WizardSettingsPages::spam() {
     SPAMSettings& s = spam_.made.spam;
-    spamLevel_ = -1;
+    spamLevel_ = askedSpamLevel_ = -1;
     const bool isAlone = run_.start.page == Page::spam;
     const Rule sound = isSound("SPAM");
     const auto feature = [](const QString& text, bool& setting, const QString& purpose) {
@@ -275,6 +284,8 @@ WizardStep WizardSettingsPages::spam() {
         "- SPF requires DNS records to be configured.\n"
         "- Bayesian filtering is complex and must be configured separately.\n- All other settings should be checked.");
     const auto next = [=, this] {
+        // Whoever has picked a level takes it for chosen. After a "No" he stays once: no page leads back to this one.
+        if (spamLevel_ != askedSpamLevel_ && !loadSpamLevel()) return std::optional<Page>();
         return onlyIf(!sound() || save(spam_, "Save SPAM settings"), isAlone ? Page::finished : Page::askDomain);
     };
     return {.title = "SPAM filtering",
@@ -285,13 +296,16 @@ WizardStep WizardSettingsPages::spam() {
             .check = [this] { checkStored(spam_.made.spam.validate(), "SPAM", "SPAM"); }};
 }
 
-void WizardSettingsPages::loadSpamLevel() {
-    if (spamLevel_ >= 0 &&
-        confirm(&run_.window, "Load preset SPAM filter level",
-                "Warning, this will overwrite some existing SPAM filtering settings with new values determined by the "
-                "selected preset level. This includes deleting all existing RBLs regardless of whether or not others "
-                "are added. Bayesian filtering will be unaffected.\r\n\r\nAre you sure you want to continue?"))
-        (spam_.made.spam.*spamLevels[spamLevel_].apply)();
+bool WizardSettingsPages::loadSpamLevel() {
+    askedSpamLevel_ = spamLevel_;
+    if (spamLevel_ < 0 ||
+        !confirm(&run_.window, "Load preset SPAM filter level",
+                 "Warning, this will overwrite some existing SPAM filtering settings with new values determined by the "
+                 "selected preset level. This includes deleting all existing RBLs regardless of whether or not others "
+                 "are added. Bayesian filtering will be unaffected.\r\n\r\nAre you sure you want to continue?"))
+        return false;
+    (spam_.made.spam.*spamLevels[spamLevel_].apply)();
+    return true;
 }
 
 // --- The end ---

@@ -43,6 +43,7 @@ TEST_F(Wizard, AFirstRunGoesEveryWay) {
     person.type("Password", "secret");
     EXPECT_EQ(go(), "Services: < Back Next > Close");
     EXPECT_TRUE(server.checkAdminLogin("admin", "secret"));
+    EXPECT_FALSE(server.getSettings<MailServerSettings>()->useMailLoopProtection);
     EXPECT_TRUE(person.isChecked("Enable POP3") && !person.isChecked("Enable webmail"));
 
     person.press("Enable outgoing email");
@@ -58,9 +59,15 @@ TEST_F(Wizard, AFirstRunGoesEveryWay) {
     person.type("SMTP relay host", "relay.example");
     go();
     EXPECT_EQ(server.getSettings<OutMailSettings>()->route.relayHost, "relay.example");
+    EXPECT_EQ(server.getSettings<OutMailSettings>()->queueLifeMins, 5 * 24 * 60u);
+    EXPECT_TRUE(server.getSettings<OutMailSettings>()->useSendWarningMails);
     EXPECT_THAT(go(back), HasSubstr("Outgoing email route"));
     go();
-    EXPECT_EQ(go(), "Add Domain: Skip >> Next > Close");
+    person.type("Preset level", "Low");
+    person.press("Next >");
+    person.answer("Load preset SPAM filter level", "Yes");
+    EXPECT_EQ(page(), "Add Domain: Skip >> Next > Close");
+    EXPECT_TRUE(server.getSettings<SPAMSettings>()->useSpam);
 
     EXPECT_EQ(go(), "Domain: < Back Next > Close");
     person.type("Domain name", "example.org");
@@ -110,6 +117,18 @@ TEST_F(Wizard, AFirstRunGoesEveryWay) {
     EXPECT_EQ(person.title(), "");
 }
 
+TEST_F(Wizard, ALaterRunKeepsMailAsTheFirstWould) {
+    open();
+    person.press("Close");
+    person.answer("Close setup wizard", "Yes");
+    open({WizardPage::general});
+    fill({{"Primary domain", "example.org"}, {"Admin email address", "ann@example.org"}});
+    go();
+    go();
+    EXPECT_FALSE(server.getSettings<MailServerSettings>()->useMailLoopProtection);
+    EXPECT_EQ(server.getSettings<OutMailSettings>()->queueLifeMins, 5 * 24 * 60u);
+}
+
 TEST_F(Wizard, ItsOtherBeginningsOfferNoWayBackAndEndEarly) {
     addUser("ann");
     open({WizardPage::spam});
@@ -120,8 +139,12 @@ TEST_F(Wizard, ItsOtherBeginningsOfferNoWayBackAndEndEarly) {
     person.answer("Load preset SPAM filter level", "Yes");
     person.screenshot("wizard spam level");
     EXPECT_TRUE(person.isChecked("Enable grey list") && !person.isChecked("Enable transaction delays"));
+    person.type("Preset level", "High");
+    person.press("Next >");
+    person.answer("Load preset SPAM filter level", "No");
     EXPECT_EQ(go(), "Finished: Finish");
     EXPECT_TRUE(server.getSettings<SPAMSettings>()->useGreyList);
+    EXPECT_FALSE(server.getSettings<SPAMSettings>()->useTransactionDelays);
     person.press("Finish");
 
     open({WizardPage::domain});

@@ -53,7 +53,10 @@ journey("a new server gets a domain, a user with an alias and a mailing list", n
     await step(/All is stored/);
     await told(page, "re-initialised");
     await link(page, "First steps").waitFor({ state: "detached" });
-    assert.equal((await (await Script.logIn(server)).get("outmail")).staticRoutes[0].route.relayHost, "192.0.2.1");
+    const script = await Script.logIn(server);
+    const { staticRoutes, queueLifeMins } = await script.get("outmail");
+    assert.deepEqual([staticRoutes[0].route.relayHost, queueLifeMins], ["192.0.2.1", 5 * 24 * 60]);
+    assert.equal((await script.get("general")).useMailLoopProtection, false);
 
     await open(page, "Accounts", "Domains");
     await button(page, "Add domain").click();
