@@ -382,6 +382,12 @@ class WebMailTest(unittest.TestCase):
         self.assertTrue(later.emails()[0]["replied"])
         self.assertEqual((len(later.emails("Drafts")), len(later.emails("Replies"))), (0, 1))
 
+        own = [message(to, sender="dory@example.org", To=to, Cc="c@example.net") for to in ("b@example.net", "dora@example.org")]
+        dora, uids = self.mailbox("dora", *own, folder="Archive")
+        forms = [dora.get("compose", mode="reply", uid=uid) for uid in uids]
+        self.assertEqual([[one["address"] for one in form["tos"]] for form in forms], [["dory@example.org", "b@example.net"], ["dory@example.org"]])
+        self.assertEqual([one["address"] for one in forms[0]["ccs"]], ["c@example.net"])
+
     def test_forwards(self):
         gus, [rich, plain, bounce] = self.mailbox("gus", rich_message(Importance="High"), message("FW: <Notes>", "a < b\nc"), BOUNCE)
         self.assertEqual([a["name"] for a in gus.get("compose", mode="forward", uid=bounce)["attachments"]], ["delivery-status.txt"])

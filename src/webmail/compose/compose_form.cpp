@@ -111,7 +111,8 @@ private:
         const MailHeaderEnvelope& header = message.getEnvelope();
         fields_.inReplyTo = header.getMessageId();
         tos_.emplace_back((header.getReplyTo().empty() ? header.getFrom() : header.getReplyTo()).getAddress());
-        if (mode_ != "replyAll") return;
+        // A reply to one's own message is meant for those who got it.
+        if (mode_ != "replyAll" && !listContainsNoCase(aliases_, tos_.front().getAddress())) return;
         const auto addOthers = [&](std::string_view field, std::vector<EmailAddress>& list) {
             for (const EmailAddress& other : message.readRecipients(field))
                 if (!other.empty() && !listContainsNoCase(aliases_, other.getAddress()))

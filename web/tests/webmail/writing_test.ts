@@ -130,6 +130,9 @@ journey("answers go to the right people, about the right message", usual, async 
     assert.match(sent, /Subject: Fwd: Plans[^]*message\/rfc822[^]*Subject: Plans/);
     assert.ok(holds(sent, "let go"), sent);
 
+    // As for what went out from another address of hers.
+    await page.goto("/compose?mode=reply&folder=Inbox&uid=2");
+    assert.deepEqual(await recipients(), ["cleo@example.net"]);
     await page.goto("/compose?mode=reply&folder=Inbox&uid=99");
     await page.getByText("The message was moved or deleted.").waitFor();
 });

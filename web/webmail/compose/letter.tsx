@@ -25,9 +25,9 @@ export function letterOf(form: ComposeForm): Letter {
     ];
     const { from, subject, body, importance } = form;
     const to = addresses(form.tos);
-    // The server begins a reply to all with the sender, also where that is oneself.
+    // The server begins a reply with the sender, also where that is oneself.
     if (
-        form.mode === "replyAll" &&
+        form.mode.startsWith("reply") &&
         to.length > 1 &&
         form.aliases?.some((own) => own.toLowerCase() === to[0]!.toLowerCase())
     )
