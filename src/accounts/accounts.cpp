@@ -112,6 +112,7 @@ bool Accounts::lacksSomething() const {
            std::any_of(registry->domains.begin(), registry->domains.end(),
                        std::mem_fn(&RegistryDomain::lacksAllowedUsers));
 }
+Status Accounts::checkRoot(const std::string& folder) const { return state_->accountRoot.check(folder); }
 bool Accounts::hasLostFiles() const { return state_->writer.hasLostFiles(); }
 bool Accounts::saveLostFiles(Errors& errors) { return state_->writer.save(errors); }
 void Accounts::closeIdleAccounts() { state_->openAccounts.closeIdle(); }

@@ -171,7 +171,7 @@ Row password(const QString& label, Text setting);
 // is too large is the largest.
 Row number(const QString& label, Number setting);
 Row date(const QString& label, QDate& setting);
-Row lines(const QString& label, ExtensionList& setting);  // one entry a line
+Row lines(const QString& label, ExtensionList& setting);  // one entry a line, or between commas: none holds one
 Row paragraphs(const QString& label, Text setting);       // grows with the window; an edited text has CR LF
 // A setting that is not among the offers, letter case aside, shows as no selection and stays until another is picked.
 Row choice(const QString& label, Text setting, Offers offers);

@@ -86,7 +86,11 @@ Row line(const QString& label, const Text& setting, QLineEdit::EchoMode echo) {
         auto* edit = new QLineEdit(&form);
         edit->setEchoMode(echo);
         const auto show = [=] { showInLine(*edit, toQt(setting.get())); };
-        return form.bind(edit, &QLineEdit::textChanged, show, [=] { setting.set(edit->text().toStdString()); });
+        // What is copied from a table or a terminal brings its line end along. Outer blanks count in passwords alone.
+        return form.bind(edit, &QLineEdit::textChanged, show, [=] {
+            const QString typed = edit->text().remove('\r').remove('\n');
+            setting.set((echo == QLineEdit::Normal ? typed.trimmed() : typed).toStdString());
+        });
     };
     return {label, make};
 }
@@ -272,8 +276,9 @@ Row lines(const QString& label, ExtensionList& setting) {
         auto* edit = new TextBox(3, form);
         edit->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         const auto show = [=, &setting] { edit->showText(listToLines(setting)); };
-        return form.bind(edit, &QPlainTextEdit::textChanged, show,
-                         [=, &setting] { setting = linesToList(edit->textWith("\n").toStdString()); });
+        return form.bind(edit, &QPlainTextEdit::textChanged, show, [=, &setting] {
+            setting = linesToList(edit->textWith("\n").replace(',', '\n').toStdString());
+        });
     };
     return {label, make};
 }

@@ -113,6 +113,9 @@ Status MailServer::updateSettings(const MailServerSettings& settings) {
     if (accounts_.isEditLockHeld()) return MessageId::generalSettingsNotUpdatedAccountsEdited;
     Status valid = settings.validate();
     if (valid) valid = checkAccountRoot(*general_.get(), settings, accounts_.getServerPlaces());
+    // Once it is stored, the next start finds nobody there.
+    if (valid && settings.accountPath != general_.get()->accountPath)
+        valid = accounts_.checkRoot(settings.accountPath.str());
     return applyGeneral(settings, valid);
 }
 Status MailServer::updateServerSettingsFromWizard(const MailServerSettings& settings) {

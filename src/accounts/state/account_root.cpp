@@ -41,7 +41,7 @@ Status AccountRoot::check(const std::string& root) const {
     if (!equalsNoCase(known, root)) {
         if (isStillNew(known)) return {};
         return {MessageId::accountsDirectoryAccessFailed,
-                "the accounts are not in " + root + ", but were in " + known + ". " + toBegin};
+                "the accounts are not in " + root + ", but were in " + known + ": move them first. " + toBegin};
     }
     const auto names = platform::listNames(root);
     if (!names && !names.isAbsent()) return {MessageId::accountsDirectoryAccessFailed, names.cause()};

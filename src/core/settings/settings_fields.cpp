@@ -28,7 +28,8 @@ void readValue(const SettingsFileIni& file, std::string_view key, ExtensionList&
     if (const auto text = file.getValue(key)) value = ExtensionList(*text);
 }
 void readValue(const SettingsFileIni& file, std::string_view key, Password& value) {
-    if (const auto text = file.getValue(key)) value.text = decodePassword(*text);
+    // One that was pasted may have been kept with its line end, which nobody can type.
+    if (const auto text = file.getValue(key)) value.text = withoutLineBreaks(decodePassword(*text));
 }
 void readValue(const SettingsFileIni& file, std::string_view key, std::vector<std::string>& list) {
     const SettingsFileIni* section = file.getSection(key);

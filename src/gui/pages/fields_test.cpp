@@ -109,17 +109,17 @@ protected:
     }
     static Changes routeChanges(const std::string& in) {
         return {
-            {"Use DNS hosts",                                 in + "dns", "192.0.2.53"},
+            {"Use DNS hosts",                                 in + "dns", "192.0.2.53, ::1", "192.0.2.53;::1"},
             {"Auto-detect DNS hosts (recommended)",           in + "usedns", "0"},
             {"Try only first MX host that connects",          in + "tryonlyfirstmxhostthatconnects"},
             {"Try parent domain's MX records if no MX found", in + "tryparentdomainifnomxfound"},
             {"Try auto-detect if specified DNS fails",        in + "tryautodetectifgivendnsfail"},
             {"Try domain if no MX found",                     in + "trydomainifnomxfound"},
             {"Relay mode",                                    in + "method", "1"},
-            {"SMTP relay host",                               in + "relayhost", "other.example"},
+            {"SMTP relay host",                               in + "relayhost", "other.example \n", "other.example"},
             {"SMTP relay port",                               in + "relayport", "587"},
             {"User",                                          in + "relayuser", "me"},
-            {"Password",                                      in + "relaypass", "mine"},
+            {"Password",                                      in + "relaypass", " mine\n", " mine"},
             {"Use SMTP authentication",                       in + "userelaysmtpauth"},
             {"Try implicit SSL port",                         in + "implicitsslport", "4650"},
             {"Try implicit SSL port",                         in + "useimplicitssl"},
@@ -174,6 +174,8 @@ private:
 
 // clang-format off
 TEST_F(Fields, General) {
+    ASSERT_TRUE(createFolderPath("config\\others\\"));
+    write("config\\others\\domains.ini", "");  // somebody has moved the accounts there
     begin<MailServerSettings>("General", "mailserver", std::string(general) +
         "usemaxconnectionsperip=1\nusebindips=1\nbindips=127.0.0.1\nuseskeletonpass=1\nskeletonpass=bones\n"
         "useantihammersafeips=1\nantihammersafeips=10.0.0.1;localip\nusemailloopprotection=1\n"

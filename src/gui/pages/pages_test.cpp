@@ -31,9 +31,13 @@ TEST_F(GeneralPages, ARefusedSaveKeepsWhatWasTyped) {
     EXPECT_FALSE(inForce<MailServerSettings>().useRequiresAdminLogin);
 
     person.type("Thread pool size", "50");
+    const std::string accounts = person.value("Accounts directory");
+    person.type("Accounts directory", "nowhere");
+    EXPECT_THAT(refusedSave(), HasSubstr("the accounts are not in nowhere"));
+    person.type("Accounts directory", accounts);
     save();
     EXPECT_TRUE(server.checkAdminLogin("admin", "new"));
-    EXPECT_TRUE(person.sees("Primary domain"));  // the sheet is a new one
+    EXPECT_TRUE(person.sees("Thread pool size"));  // also in the new sheet
 }
 
 TEST_F(GeneralPages, AFileEditedByHandIsNotWrittenOver) {

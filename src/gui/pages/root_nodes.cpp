@@ -36,7 +36,9 @@ private:
         };
         Rows rows{note(toQt(caption()) + " are administered in Remote Admin."),
                   button("&Open Remote Admin", open).when([address] { return !address.empty(); })};
-        if (address.empty())
+        if (!address.empty())  // where root has started the server, browsers refuse to open
+            rows.push_back(shown("Or enter this in your browser", [address] { return address; }));
+        else
             rows.push_back(hint(server().isInitialised()
                                     ? "Remote Admin is switched off. Switch it on under Services, Remote admin."
                                     : "Remote Admin does not run. Switch it on under Services, Remote admin, and "

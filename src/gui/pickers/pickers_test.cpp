@@ -45,7 +45,7 @@ TEST_F(Pickers, WhatIsRefusedKeepsThemOpen) {
     open<DlgGetDomain>(&DlgGetDomain::domain, "Add");
     tryBoth("Domain", "two words", "Enter domain", "[192.0.2.1]");
     open<DlgGetStringEdit>(&DlgGetStringEdit::value, "Add");
-    tryBoth("String", "", "Invalid settings", " ");
+    tryBoth("String", " ", "Invalid settings", "two words");
 
     open<DlgGetStringListMultiSelect>(&DlgGetStringListMultiSelect::selectedIndices, "Add", "&List",
                                       Person::Texts{"a", "b", "c"});

@@ -107,6 +107,7 @@ TEST_F(Shell, AccountsLeadToRemoteAdminWhileThatIsOn) {
 
     change<RemoteAdminSettings>([](RemoteAdminSettings& s) { s.enabled = true; });
     person.goTo("Accounts");
+    EXPECT_EQ(person.value("Or enter this in your browser"), "http://localhost:9000/");
     person.press("Open Remote Admin");
     EXPECT_EQ(person.title(), title);
     EXPECT_TRUE(waitUntil([] { return read("opened") == "http://localhost:9000/"; }));

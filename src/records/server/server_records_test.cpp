@@ -58,10 +58,12 @@ TEST(MailServerSettings, ReadsFilesOfEarlierVersions) {
     file.setValue("startupnontservicegui", "0");
     file.setValue("iplookupmode", "7");
     file.setValue("insertcopyofloopedmailsinto", "a@example.org;;none");
+    file.setValue("adminpass", encodePassword(" a b\r\n"));
     const auto s = SettingsStoreIni<MailServerSettings>::read(file);
     EXPECT_FALSE(s.useMailLoopProtection);
     EXPECT_TRUE(s.startupNonServiceGUI);
     EXPECT_EQ(s.ipLookupMode.value, 2u);
+    EXPECT_EQ(s.adminPass.text, " a b");
     EXPECT_THAT(s.insertCopyOfLoopedMailsInto.items, ElementsAre(EmailAddress("a@example.org")));
 }
 

@@ -3,7 +3,7 @@ import type { Records } from "../../records";
 import { keysOf } from "../api";
 import { entries } from "../forms/entries";
 import { spamList } from "../forms/ip_kinds";
-import { filePath, textLines } from "../forms/kinds";
+import { filePath, hostLines, textLines } from "../forms/kinds";
 import { known } from "../forms/known";
 import { SettingsPage, type Tabs } from "../forms/record_page";
 import { amount, field, flag, needed, optional, rows, section, switched, when } from "../forms/rows";
@@ -85,7 +85,7 @@ const tabs: Tabs<Records["spam"]> = {
                 "Use DNS hosts",
                 "Otherwise those of this machine. Many RBLs do not answer public resolvers.",
             ),
-            field("dns", "DNS hosts", textLines),
+            field("dns", "DNS hosts", hostLines),
         ),
     ),
     Lists: rows(

@@ -165,6 +165,9 @@ export const ownDomain: Kind<string> = { ...suggesting(() => known.domains), che
 export const domainForAccounts: Kind<string> = { ...ownDomain, ...suggesting(() => known.domainsForAccounts) };
 
 export const textLines = asLines(lines());
+/** Many people put commas between them. */
+const splitHosts = (items: string[]) => tidy(items.join().split(","));
+export const hostLines = asLines({ ...lines(), write: splitHosts, namesOf: splitHosts });
 
 /** Tags are replaced by addresses when they are used. */
 export const isAddressOrTag = (text: string) => isAddress(text) || /####\w+####/.test(text);

@@ -3,7 +3,7 @@ import type { Editing } from "../../common/form";
 import { choice, word } from "../../common/kinds";
 import type { Records } from "../../records";
 import { keysOf, pick } from "../api";
-import { port, secret, textLines } from "../forms/kinds";
+import { hostLines, port, secret } from "../forms/kinds";
 import { buttons, field, flag, half, is, needed, optional, rows, switched, when } from "../forms/rows";
 import { toServer } from "../forms/transport";
 import { runInDialog } from "../tools/job_view";
@@ -71,7 +71,7 @@ export const routeRows = rows<Route>(
         is("method", "independent"),
         switched(
             flag("useDNS", "Use DNS hosts", "Otherwise those of this machine are detected, which is recommended."),
-            needed(field("dns", "DNS hosts", textLines)),
+            needed(field("dns", "DNS hosts", hostLines)),
             flag("tryAutoDetectIfGivenDNSFail", "Try auto-detect if specified DNS fails"),
         ),
         flag(

@@ -424,6 +424,12 @@ journey("the smaller errands reach the server", setup(), async (page, server) =>
     await answer(page, "OK");
     await button(page, "Undo changes").click();
 
+    await page.goto("/outgoing?tab=route");
+    await field(page, "Use DNS hosts").check();
+    await fill(page, { "DNS hosts": "192.0.2.53, 192.0.2.54\n::1" });
+    await save(page);
+    assert.equal((await script.get("outmail")).dns, "192.0.2.53\n192.0.2.54\n::1");
+
     await page.goto("/outgoing?tab=queue");
     await button(page, "Clear queue…").click();
     await answer(page, "Clear queue");
