@@ -220,7 +220,7 @@ function FieldRow<V>({ form, field, heading }: { form: Form<V>; field: Field<V>;
                 }}
             />
             {error && (
-                <p class="field-error" id={`${id}-error`}>
+                <p class="field-error" id={`${id}-error`} role="alert">
                     {error}
                 </p>
             )}

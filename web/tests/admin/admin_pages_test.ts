@@ -37,7 +37,7 @@ journey("a save tells what went wrong, and loses nothing that was typed", setup(
     await tab(page, "Advanced").click();
     await fill(page, { "Thread pool size": "7" });
     await button(page, "Save").click();
-    await page.getByText("This is needed.").waitFor();
+    await page.getByRole("alert").getByText("This is needed.").waitFor();
     assert.equal(await focused(page), "adminPass");
     await fill(page, { Password: "s3cret" });
     await button(page, "Save").click();

@@ -138,6 +138,12 @@ journey(
         await page.keyboard.press("Enter");
         await page.locator("article:focus").waitFor();
         assert.equal(await server.count("ann", "Deleted"), 3);
+        await page.keyboard.press("Escape");
+        await page.locator(".message-list:focus").waitFor();
+        await page.keyboard.press("Space");
+        await button(page, "Archive").press("Enter");
+        await expectSubjects(page, ["Elderberries"]);
+        await page.locator(".message-list:focus").waitFor();
     },
 );
 

@@ -187,6 +187,9 @@ journey("nothing is lost that was typed or pasted beside a line break, a link or
     await field(page, "To").focus();
     await page.keyboard.insertText("jo@example.org\nKim <kim@example.org>"); // as a telephone's keyboard pastes it
     assert.equal(await page.locator(".chip").count(), 5);
+    for (const key of ["Shift+Tab", "ArrowLeft", "Enter"]) await page.keyboard.press(key);
+    await page.locator(".chip", { hasText: "jo@example.org" }).waitFor({ state: "detached" });
+    assert.equal(await page.locator(".chip").count(), 4);
     await button(page, "Cc / Bcc").click();
     for (const [text, meant] of [
         ["Miller, Bob <bob@a.org>; Baker, Eve <eve@a.org>", "bob@a.org eve@a.org"],

@@ -1,3 +1,4 @@
+import type { JSX } from "preact";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { Kind } from "../../common/form";
 import { bareOf, classes, counted } from "../../common/format";
@@ -127,6 +128,14 @@ export function recipientsKind(book?: AddressBook): Kind<string[]> {
                 event.preventDefault();
             }
 
+            /** Tab stops at the last recipient alone. The arrow keys lead on from there, and from the empty field. */
+            function step({ key, currentTarget }: JSX.TargetedKeyboardEvent<HTMLElement>) {
+                const by = { ArrowLeft: -1, ArrowRight: 1 }[key];
+                const places = [...currentTarget.querySelectorAll<HTMLElement>("button, input")];
+                if (by && !element.current!.value)
+                    places[places.indexOf(document.activeElement as HTMLElement) + by]?.focus();
+            }
+
             // The field would make blanks of line breaks, and nobody could tell one person from the next. What is dropped
             // here, or pasted by the keyboard of a telephone, comes without the event for that.
             function paste(event: ClipboardEvent | InputEvent) {
@@ -141,7 +150,7 @@ export function recipientsKind(book?: AddressBook): Kind<string[]> {
 
             const listId = `${input.id}-offers`;
             return (
-                <div class="recipients" onClick={() => element.current!.focus()}>
+                <div class="recipients" onClick={() => element.current!.focus()} onKeyDown={step}>
                     {value.map((recipient) => (
                         <span
                             key={recipient}
@@ -154,7 +163,7 @@ export function recipientsKind(book?: AddressBook): Kind<string[]> {
                             </span>
                             <button
                                 type="button"
-                                tabIndex={-1}
+                                tabIndex={recipient === value.at(-1) ? 0 : -1}
                                 aria-label={`Remove ${recipient}`}
                                 onClick={() => remove(recipient)}
                             >

@@ -31,10 +31,13 @@ export function MessageList({ listing, view, stale, selection, actions, open }: 
         () => element.current?.querySelector(".cursor")?.scrollIntoView({ block: "nearest" }),
         [cursor, view.uid],
     );
-    // Where the message covered the list, the keyboard comes back to it.
+    // The keyboard comes back to it from a message that is closed, and from buttons that go with the selection.
+    const shown = useRef(false);
     useLayoutEffect(() => {
-        if (!view.uid && cursor && document.activeElement === document.body) element.current?.focus();
-    }, [view.uid]);
+        const isLost = shown.current && document.activeElement?.matches("body, [hidden] *");
+        if (isLost && cursor) element.current?.focus();
+        shown.current = true;
+    }, [view.uid, checked.length]);
 
     function click(event: MouseEvent, uid: number) {
         if (stale) return;
