@@ -17,10 +17,11 @@ export function useUploads() {
         const onProgress = (progress: number) =>
             setUploads((all) => all.map((one) => (one.abort === abort ? { ...one, progress } : one)));
         const remove = () => setUploads((all) => all.filter((one) => one.abort !== abort));
-        abort.signal.onabort = remove; // it may still be waiting for those before it
+        // It may still be waiting for those before it.
+        const aborted = new Promise<never>((_, reject) => (abort.signal.onabort = () => reject(abort.signal.reason)));
         setUploads((all) => [...all, { file, progress: 0, abort }]);
         try {
-            return await send({ onProgress, signal: abort.signal });
+            return await Promise.race([send({ onProgress, signal: abort.signal }), aborted]);
         } catch (error) {
             throw error instanceof Problem ? new Problem(`${file.name}: ${error.message}`) : error;
         } finally {

@@ -53,7 +53,9 @@ export async function expectSubjects(page: Page, subjects: string[]) {
 
 export async function expectPictures(scope: Locator, count: number) {
     const loaded = () =>
-        scope.locator("img").evaluateAll((all: HTMLImageElement[]) => all.filter((one) => one.naturalWidth > 0).length);
+        scope
+            .locator("img:not([src^='blob:'])") // those are on their way
+            .evaluateAll((all: HTMLImageElement[]) => all.filter((one) => one.naturalWidth > 0).length);
     await waitUntil(`${count} pictures`, async () => (await loaded()) === count);
 }
 

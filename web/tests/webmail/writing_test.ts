@@ -177,6 +177,7 @@ const paste = (into: Locator, type: string, text: string) =>
             const clipboardData = new DataTransfer();
             clipboardData.setData(type, text);
             element.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+            return element.textContent; // before the next key comes
         },
         [type, text] as const,
     );
@@ -225,7 +226,8 @@ journey("nothing is lost that was typed or pasted beside a line break, a link or
     await page.keyboard.press("Shift+Home");
     await page.keyboard.type("Ann");
     await page.keyboard.press("Enter");
-    await paste(text, "text/html", '<table><colgroup width="85"></colgroup><tr><td>Cell</td></tr></table>');
+    const table = '<table><colgroup width="85"></colgroup><tr><td>Cell</td></tr></table>';
+    assert.match((await paste(text, "text/html", table))!, /Cell/);
     await page.keyboard.type("below ");
     await button(page, "Link").click();
     await answer(page, "Add", { "Web or email address": "example.org" });
@@ -243,19 +245,47 @@ journey("nothing is lost that was typed or pasted beside a line break, a link or
     }
 });
 
-journey("who sends too early is told so until the files are there", usual, async (page) => {
+journey("who sends too early is told so until the files are there", usual, async (page, server) => {
     let release = () => {};
     const held = new Promise<void>((resolve) => (release = resolve));
     await page.route("**/api/composeattachmentupload*", (route) => held.then(() => route.continue()));
     await visit(page, "/compose?mailto=bob@example.org&subject=Early");
     await pickFile(page, button(page, "Attach files"), "late.txt", "late");
     await button(page, "Cancel late.txt").waitFor();
+    // Pictures stand in the text meanwhile, and can be moved and taken back there.
+    await editor(page).pressSequentially("See ");
+    const gone = path.join(server.folder, "gone.png");
+    fs.writeFileSync(gone, picture);
+    const [chooser] = await Promise.all([page.waitForEvent("filechooser"), button(page, "Insert a picture").click()]);
+    await chooser.setFiles(gone);
+    await pickFile(page, button(page, "Insert a picture"), "wrong.png", picture, "image/png");
+    await button(page, "Cancel wrong.png").click();
+    await pickFile(page, button(page, "Insert a picture"), "late.png", picture, "image/png");
+    assert.equal(await editor(page).locator("img").count(), 2);
+    for (const keys of ["Shift+Home", "Control+x", "Control+v"]) await page.keyboard.press(keys);
+    await page.keyboard.type(" there\nBye");
     await button(page, "Send").click();
     const notice = page.getByText("Wait until all files are uploaded");
     await notice.waitFor();
+    fs.rmSync(gone);
+    await button(page, "Save draft").click();
+    await pickFile(page, button(page, "Insert a picture"), "later.png", picture, "image/png");
+    await field(page, "Subject").focus();
     release();
     await notice.waitFor({ state: "detached" });
+    await told(page, "The draft is saved.");
+    assert.match((await server.messages("ann", "Drafts")).join(), /"cid:late\.png[^]*"cid:later\.png[^]*late\.txt/);
+    await page.keyboard.type("!");
+    assert.match(await field(page, "Subject").inputValue(), /!/);
+    for (const text of ["See there", "See"]) {
+        await editor(page).press("Control+z");
+        await waitUntil(text, async () => (await editor(page).innerText()).replace(/\s+/g, " ").trim() === text);
+    }
+    await expectPictures(editor(page), 1);
     await send(page);
+    const sent = await arrived(server, "bob");
+    assertPictures(sent, 1);
+    assert.match(sent, /"cid:late\.png/); // and not stored twice
 });
 
 journey("another mail takes the room of the files meanwhile", usual, async (page, server) => {
@@ -304,7 +334,8 @@ journey(
 );
 
 journey("a logo that is copied out of a mail is sent along, and no session's id", usual, async (page, server) => {
-    const logo = multipart("related", textPart('<p>Regards <img src="cid:logo"></p>', "html"), picturePart("logo"));
+    const html = '<p><a href="mailto:ann@example.org?subject=Hi%20Ann">Ann</a> <img src="cid:logo"></p>';
+    const logo = multipart("related", textPart(html, "html"), picturePart("logo"));
     const sessions = new Set<string>();
     page.on("request", (request) => sessions.add(request.headers().authorization ?? ""));
     const copy = async () => {
@@ -338,7 +369,11 @@ journey("a logo that is copied out of a mail is sent along, and no session's id"
     await editor(page).press("Control+Home");
     await page.keyboard.press("Control+v");
     await expectPictures(editor(page), 2);
-    assert.doesNotMatch(await editor(page).innerHTML(), /[ "]color: rgb\(233/); // nearly white
+    const sender = '<b style="color: rgb(233, 235, 241); background-color: rgb(23, 26, 33)">Bob</b>';
+    await paste(editor(page), "text/html", sender); // as it stands above a mail
+    const pasted = await editor(page).innerHTML();
+    assert.doesNotMatch(pasted, /color: rgb\((233|23),/); // nearly white, on the page's own black
+    assert.match(pasted, /"mailto:ann@example\.org\?subject=Hi%20Ann"/);
     await editor(page).locator("img[src*='EmailAttachment']").waitFor({ state: "detached" });
     await checkAccessibility(page);
 

@@ -84,6 +84,8 @@ function Writing({
     const { html, body, importance } = form.values;
     const attachments = useStore(parts).filter(({ isPicture }) => !isPicture);
     const uploads = useUploads();
+    const uploading = useRef(false);
+    uploading.current = uploads.running;
     const [savedAttachments, setSavedAttachments] = useState(attachments);
     const [saving, setSaving] = useState(false);
     const [early, setEarly] = useState(false);
@@ -162,6 +164,11 @@ function Writing({
 
     async function saveDraft(letter: Letter) {
         setSaving(true);
+        // Then the pictures that are on their way have addresses that last, also one that is pasted meanwhile.
+        while (uploading.current && element.current) {
+            await api.inTurn(() => new Promise((resolve) => setTimeout(resolve)));
+            letter = latest.current.values;
+        }
         const saving = withoutGone(letter, composition.saveDraft(fieldsOf(letter)));
         const sent = await saving.finally(() => setSaving(false));
         if (sent !== false) return endAsSent(sent);

@@ -8,10 +8,26 @@ import type { IconName } from "../../common/icons";
 import { isAddress, word } from "../../common/kinds";
 import { attempt } from "../../common/messages";
 import { hasOwnColours } from "../own_colours";
-import { asDataAddress, fetchPicture, isEmbedded, isLent, noteCopied } from "../pictures";
+import {
+    asDataAddress,
+    endShownFiles,
+    fetchPicture,
+    isEmbedded,
+    isLent,
+    isShownFile,
+    noteCopied,
+    showFile,
+} from "../pictures";
 
 /** Text, links and quotations of a mail on a dark page. Browsers copy these colours without the page's own behind them. */
 const paleOnPaper = ["rgb(233, 235, 241)", "rgb(162, 178, 255)", "rgb(155, 162, 180)"];
+/** But this comes with the sender and the subject above a mail. */
+const darkPage = "rgb(23, 26, 33)";
+
+// Or a picture that is moved before it is stored would be lost.
+DOMPurify.addHook("uponSanitizeAttribute", (_, attribute) => {
+    if (attribute.attrName === "src" && isShownFile(attribute.attrValue)) attribute.forceKeepAttr = true;
+});
 
 /** What is quoted or pasted joins the page, so it may bring no script, form, style sheet or name of the page's own. */
 function sanitize(html: string): DocumentFragment {
@@ -28,6 +44,15 @@ function sanitize(html: string): DocumentFragment {
     for (const columns of fragment!.querySelectorAll("colgroup"))
         if (!columns.firstElementChild)
             columns.append(Object.assign(document.createElement("col"), { span: columns.span }));
+    // The addresses in a mail that is read here lead to this page, which is no place for whoever gets the letter.
+    for (const link of fragment!.querySelectorAll("a"))
+        if (link.href.toLowerCase().startsWith(`${location.origin}/compose?mailto=`))
+            link.href = link.href
+                .replace(/.*?=/, "mailto:")
+                .replace("&", "?")
+                .replace(/%(40|2C)/g, decodeURIComponent);
+    for (const { style } of fragment!.querySelectorAll<HTMLElement>("[style]"))
+        if (paleOnPaper.includes(style.color) && style.backgroundColor === darkPage) style.backgroundColor = "";
     for (const styled of fragment!.querySelectorAll<HTMLElement>("[style]"))
         if (paleOnPaper.includes(styled.style.color) && !styled.closest("[style*='background-color: rgb(']"))
             styled.style.color = "";
@@ -90,32 +115,50 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
     const store = (file: File) => (latest.current.storePicture ?? asDataAddress)(file);
 
     async function insertPictures(into: Squire, files: File[]) {
-        for (const file of files.filter(({ type }) => type.startsWith("image/")))
-            into.focus().insertImage(await store(file), { alt: file.name, style: "max-width: 100%" });
+        for (const file of files.filter(({ type }) => type.startsWith("image/"))) {
+            // At the end of its upload it would take the caret from whoever writes on.
+            const address = latest.current.storePicture ? showFile(file) : await asDataAddress(file);
+            into.focus().insertImage(address, { alt: file.name, style: "max-width: 100%" });
+        }
     }
 
     /**
-     * Pictures out of mail, and those that stand in the text, get an address that lasts. What cannot be fetched is left
-     * to the server, which says so before a message goes without it.
+     * Pictures out of mail or of this computer, and those that stand in the text, get an address that lasts. What cannot
+     * be fetched is left to the server, which says so before a message goes without it.
      */
     const tried = useRef(new Set<string>());
-    function storePasted(text: HTMLElement) {
-        for (const { src } of text.querySelectorAll("img")) {
-            const { storePicture, isStored } = latest.current;
-            const lasts = isLent(src) ? isStored?.(src) : !storePicture || !isEmbedded(src);
-            if (lasts || tried.current.has(src)) continue;
-            tried.current.add(src);
-            attempt(async () => {
-                const file = await fetchPicture(src);
-                if (!file && storePicture) return;
-                const address = file && (await store(file));
+    /** The addresses that last, by the former ones. An undo can bring these back. */
+    const lasting = useRef(new Map<string, string>());
+    function storePasted(into: Squire) {
+        const text = into.getRoot();
+        const replace = (src: string, address?: string) => {
+            tried.current.delete(src);
+            // For whoever writes this is no step that he could undo.
+            into.modifyDocument(() => {
                 for (const picture of text.querySelectorAll("img")) {
                     if (picture.src !== src) continue;
                     if (address) picture.src = address;
                     else picture.remove();
                 }
-                tried.current.delete(src);
             });
+            into.fireEvent("input");
+        };
+        for (const { src } of text.querySelectorAll("img")) {
+            const { storePicture, isStored } = latest.current;
+            const lasts = isLent(src) ? isStored?.(src) : !storePicture || !isEmbedded(src);
+            if (lasts || tried.current.has(src)) continue;
+            const known = lasting.current.get(src);
+            if (known && isStored?.(known)) {
+                replace(src, known);
+                continue;
+            }
+            tried.current.add(src);
+            attempt(async () => {
+                const file = await fetchPicture(src);
+                const address = file && (await store(file));
+                if (address) lasting.current.set(src, address);
+                if (address || !storePicture || isShownFile(src)) replace(src, address);
+            }).then((isDone) => isDone || !isShownFile(src) || replace(src));
         }
     }
 
@@ -156,6 +199,15 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
             if (!isText) event.preventDefault();
         }
         element.addEventListener("keydown", deleteSelected, { capture: true });
+        // The editor asks for what is pasted and is answered later: what was typed meanwhile would stand before it.
+        function answerAtOnce({ clipboardData }: ClipboardEvent) {
+            const items = Array.from(clipboardData!.items, ({ kind, type }) => ({
+                type,
+                getAsString: (use: (text: string) => void) => kind === "string" && use(clipboardData!.getData(type)),
+            }));
+            Object.defineProperty(clipboardData, "items", { value: items });
+        }
+        element.addEventListener("paste", answerAtOnce, { capture: true });
         const made = new Squire(element, { sanitizeToDOMFragment: sanitize });
         made.addEventListener("input", () => {
             const blank = !element.textContent.trim() && !element.querySelector("img, hr");
@@ -163,7 +215,7 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
             const html = made.getHTML().replace(/(<img [^>]*) tabindex="-1"/g, "$1");
             shown.current = html === given.current.tidied ? given.current.value : blank ? "" : html;
             latest.current.onChange(shown.current);
-            storePasted(element);
+            storePasted(made);
         });
         for (const type of ["copy", "cut"])
             element.addEventListener(type, () => noteCopied(getSelection()), { capture: true });
@@ -191,6 +243,7 @@ export function Editor({ label, value, onChange, disabled, storePicture, isStore
         return () => {
             removeEventListener("keydown", leavePicture, true);
             made.destroy();
+            endShownFiles();
         };
     }, []);
     useLayoutEffect(() => {
