@@ -65,7 +65,7 @@ std::string_view makeHarmless(std::string_view line, std::string& changed) {
 // Behind a blank, else a comma or a tag: so words, addresses and markup stay whole.
 std::size_t findCut(std::string_view piece) {
     for (const char mark : {' ', ',', '>'})
-        if (const auto at = piece.rfind(mark); at != piece.npos && !isBlank(piece.substr(0, at))) return at + 1;
+        if (const auto at = piece.rfind(mark); at != piece.npos && piece.find_first_not_of(" \t") < at) return at + 1;
     return piece.size();
 }
 

@@ -68,7 +68,8 @@ bool decodeEncodedWords(std::string& text) {
     for (std::size_t at = 0;;) {
         const auto start = in.find("=?", at);
         const auto word = start == notFound ? std::nullopt : readWord(in, start);
-        if (!bytes.empty() && (!word || start > at || !word->isValid || !equalsNoCase(word->charset, charset))) {
+        const bool goesOn = word && start == at && word->isValid && equalsNoCase(word->charset, charset);
+        if (!bytes.empty() && !goesOn) {
             (void)convertCharsetToUtf8(bytes, charset);
             out += std::exchange(bytes, {});
         }
