@@ -124,8 +124,7 @@ def main():
         "pop3": mail_service | {"ports": pop3},
         "imap4": mail_service | {"ports": imap4, "maxconnections": 2000},  # a mail program keeps four and more
         # A mail program that looks every five minutes logs in 300 times a day, and an office shares one address.
-        "pop3retr": {"maxtriggersperday": 20_000, "maxtriggersperdayperip": 1000,
-                     "usemaxmailsperconnection": False},  # a full mailbox takes one login: providers count them
+        "pop3retr": {"maxtriggersperday": 20_000, "maxtriggersperdayperip": 1000},
         "ldap": GUARDED,
         "webmail": GUARDED | {"enabled": True, "ports": WEBMAIL_PORT, "sslports": WEBMAIL_TLS_PORT, "usesslimplicit": standard,
                               "maxconnections": 1000, "maxrecipientspermail": 1000, "placeingroup": VISITORS["group"],

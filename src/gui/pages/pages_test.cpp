@@ -37,7 +37,7 @@ TEST_F(GeneralPages, ARefusedSaveKeepsWhatWasTyped) {
     person.type("Accounts directory", accounts);
     save();
     EXPECT_TRUE(server.checkAdminLogin("admin", "new"));
-    EXPECT_TRUE(person.sees("Thread pool size"));  // also in the new sheet
+    EXPECT_TRUE(person.sees("Primary domain"));  // the sheet is a new one
 }
 
 TEST_F(GeneralPages, AFileEditedByHandIsNotWrittenOver) {

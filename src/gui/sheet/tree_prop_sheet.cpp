@@ -227,7 +227,6 @@ void CTreePropSheet::reject() {
 CTreePropSheetNode::Names CTreePropSheet::currentPath() const {
     Node::Names path;
     for (const Node* node = current_; node; node = node->parent()) path.insert(path.begin(), node->caption());
-    if (tabs_->currentIndex() >= 0) path.push_back(tabs_->tabText(tabs_->currentIndex()).toStdString());
     return path;
 }
 void CTreePropSheet::enterPath(const Node::Names& path) {
@@ -240,8 +239,6 @@ void CTreePropSheet::enterPath(const Node::Names& path) {
         level = &found->children();
     }
     if (found) enter(*found);
-    for (int i = 0; found && i < tabs_->count(); ++i)
-        if (tabs_->tabText(i).toStdString() == path.back()) tabs_->setCurrentIndex(i);
 }
 void CTreePropSheet::restartSheet() {
     if (current_->needsSave() &&

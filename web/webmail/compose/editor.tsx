@@ -21,8 +21,6 @@ import {
 
 /** Text, links and quotations of a mail on a dark page. Browsers copy these colours without the page's own behind them. */
 const paleOnPaper = ["rgb(233, 235, 241)", "rgb(162, 178, 255)", "rgb(155, 162, 180)"];
-/** But this comes with the sender and the subject above a mail. */
-const darkPage = "rgb(23, 26, 33)";
 
 // Or a picture that is moved before it is stored would be lost.
 DOMPurify.addHook("uponSanitizeAttribute", (_, attribute) => {
@@ -51,8 +49,6 @@ function sanitize(html: string): DocumentFragment {
                 .replace(/.*?=/, "mailto:")
                 .replace("&", "?")
                 .replace(/%(40|2C)/g, decodeURIComponent);
-    for (const { style } of fragment!.querySelectorAll<HTMLElement>("[style]"))
-        if (paleOnPaper.includes(style.color) && style.backgroundColor === darkPage) style.backgroundColor = "";
     for (const styled of fragment!.querySelectorAll<HTMLElement>("[style]"))
         if (paleOnPaper.includes(styled.style.color) && !styled.closest("[style*='background-color: rgb(']"))
             styled.style.color = "";
