@@ -2,6 +2,7 @@
 
 #include <iconv.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <map>
@@ -140,7 +141,8 @@ bool decodeCodePage(unsigned codePage, std::string_view bytes, std::string& out)
         more = !atEnd || error == E2BIG;
         if (atEnd || error == 0 || error == E2BIG) continue;
         text += unknownCharacter;
-        const std::size_t bad = error == EILSEQ ? 1 : left;  // or the text ends within a character
+        // One byte, all that is left where the text ends within a character, or none: some converters have passed it.
+        const std::size_t bad = error == EILSEQ ? std::min<std::size_t>(left, 1) : left;
         in += bad;
         left -= bad;
     }

@@ -38,6 +38,7 @@ TEST(CodePages, DecodeTheirCharacters) {
 }
 TEST(CodePages, BadBytesNeverStopTheText) {
     EXPECT_EQ(decode(932, "a\x93"), "a\uFFFD");
+    EXPECT_EQ(decode(949, "a\xA2\xE8"), "a\uFFFD");
     EXPECT_EQ(decode(20932,
                      "a\xFF\xFF"
                      "b"),
