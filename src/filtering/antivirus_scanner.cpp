@@ -56,6 +56,7 @@ EmailPtr readCleaned(const Email& old, const std::string& path) {
     file.allowBareLF();  // as the scanner may write them
     if (!mail || !file.open(path)) return nullptr;
     mail->copyEnvelopeFrom(old);
+    mail->takePartInTurnOf(old);
     for (std::string line; file.readLine(line);)
         if (!mail->appendLine(line)) return nullptr;
     return !file.hasFailed() && mail->finishData() ? std::move(mail) : nullptr;

@@ -32,6 +32,11 @@ std::size_t memoryWhileIncoming() {
     constexpr std::size_t ofAll = 48 << 20, most = 512 << 10, usual = 64 << 10;  // which nearly no mail needs
     return std::clamp(ofAll / std::size_t(std::max(liveEmails.load(), 1)), usual, most);
 }
+// Rules can part the recipients of one, and each part is read. A small one takes some three megabytes.
+bool isRoomForPart(long parts, std::uint64_t size) {
+    constexpr std::uint64_t megabyte = 1 << 20;
+    return std::uint64_t(parts) * std::min(size + 3 * megabyte, 30 * megabyte) < 150 * megabyte;
+}
 constexpr std::chrono::seconds patience{5};
 struct LargeMail {
     platform::Mutex lock;
@@ -141,8 +146,13 @@ bool Email::shareTextOf(const Email& source) {
     isFlushed_ = source.isFlushed_;
     uniqueId_ = makeUniqueId();
     if (!reader_.readFile(path_)) return false;
-    if (reader_.lacksMemory()) readInTurn();
+    readInTurn();
     return true;
+}
+void Email::takePartInTurnOf(const Email& other) {
+    if (!other.turn_) return;
+    turn_ = other.turn_;
+    if (isReaderFinished()) readInTurn();
 }
 void Email::succeed(const Email& former) {
     uniqueId_ = former.uniqueId_;
@@ -153,6 +163,7 @@ EmailPtr Email::takeOut(const std::vector<bool>& recipients) {
     EmailPtr own = copyEmail(*this);
     if (!own) return nullptr;
     own->succeed(*this);
+    if (isRoomForPart(turn_.use_count(), size_)) own->takePartInTurnOf(*this);
     const auto keep = [&](Email& mail, bool wanted) {
         std::size_t next = 0;
         std::erase_if(mail.envelope_.recipients, [&](const Recipient&) { return recipients[next++] != wanted; });
@@ -295,12 +306,13 @@ bool Email::finishData(std::string_view dateText) {
     reader_.finishReading();
     reader_.setFilePath(path_);
     buffer_ = {};
-    if (reader_.lacksMemory()) readInTurn();
+    readInTurn();
     return true;
 }
 // Without a turn it goes on as a message with unread parts, and arrives whole all the same.
 void Email::readInTurn() {
-    turn_ = waitForTurn();
+    if (!reader_.lacksMemory()) return turn_.reset();
+    if (!turn_ && turnOfOther_.expired()) turn_ = waitForTurn();
     if (!turn_) return;
     reader_.reset();
     reader_.setMostMemory(SIZE_MAX);
@@ -350,6 +362,7 @@ bool Email::readText(const std::function<bool(std::string_view piece)>& take) co
 void Email::copyEnvelopeFrom(const Email& other) {
     envelope_ = other.envelope_;
     fromPersonalData_ = other.fromPersonalData_;
+    turnOfOther_ = other.turn_ ? other.turn_ : other.turnOfOther_;
 }
 void Email::resetEnvelope(bool trustedSender, const IPAddress& remoteIp) {
     envelope_ = {};

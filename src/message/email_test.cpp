@@ -4,6 +4,7 @@
 
 #include "core/time/mail_dates.h"
 #include "message/compose/base64_body.h"
+#include "message/recipient_traces.h"
 #include "testing/message/test_emails.h"
 namespace ovx {
 namespace {
@@ -167,6 +168,8 @@ TEST_F(EmailTest, KnowsAllOfManyPartsOnceItIsComplete) {
     const EmailPtr mail = TestEmails::make(text + "\n--b--");
     EXPECT_EQ(mail->getReader().getPartCount(), 2001);
     EXPECT_FALSE(mail->getReader().hasUnreadParts());
+    for (const EmailPtr& other : {mail->takeOut({}), copyNaming({"ann"}, *mail)})
+        EXPECT_FALSE(other->getReader().hasUnreadParts()) << "it waits for the turn that the first has";
 }
 
 TEST_F(EmailTest, TakesRecipientsUpToALimit) {

@@ -21,6 +21,7 @@ EmailPtr copyWithTrace(const std::string& trace, const Email& mail) {
     MessageLines lines;
     if (!copy || !lines.open(mail.getTempFilePath())) return nullptr;
     copy->copyEnvelopeFrom(mail);
+    copy->takePartInTurnOf(mail);
     if (!trace.empty() && !copy->appendLine(trace)) return nullptr;
 
     bool isInHeader = true, isLeftOut = false, isNewLine = true;

@@ -460,14 +460,15 @@ private:
     const std::string boundary_ = makeBoundary();
 };
 
-EmailPtr MailConverter::convert(const Email& source, const EmailAddress& tagSender) const {
+EmailPtr MailConverter::convert(const Email& source, const EmailAddress& tagSender, bool replaces) const {
     EmailPtr target = createEmail(source.wasSenderTrustedAtCreation(), source.getRemoteIp());
     if (!target) return nullptr;
     target->copyEnvelopeFrom(source);
+    if (replaces) target->takePartInTurnOf(source);
     return Run(*this, source, tagSender, *target).convert() ? std::move(target) : nullptr;
 }
 bool MailConverter::convertAndReplace(EmailPtr& message, const EmailAddress& tagSender) const {
-    EmailPtr changed = convert(*message, tagSender);
+    EmailPtr changed = convert(*message, tagSender, true);
     if (!changed) return false;
     changed->succeed(*message);
     message = std::move(changed);

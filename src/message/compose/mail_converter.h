@@ -37,8 +37,9 @@ public:
 
     void addRenameRule(const StringCompare& fileName, std::string_view newName);
 
-    // A changed copy with the same envelope; null on failure. `tagSender` is the administrator that notices name.
-    EmailPtr convert(const Email& source, const EmailAddress& tagSender) const;
+    // A changed copy with the same envelope; null on failure. `tagSender` is the administrator that notices name. One
+    // that `replaces` the source has its turn with it.
+    EmailPtr convert(const Email& source, const EmailAddress& tagSender, bool replaces = false) const;
     // Puts the copy in the message's place. On failure the message stays as it was.
     [[nodiscard]] bool convertAndReplace(EmailPtr& message, const EmailAddress& tagSender) const;
 

@@ -215,6 +215,15 @@ TEST_F(MailConverterTest, WritesATextAnewWhenItCannotHoldTheSignature) {
     EXPECT_EQ(convert(eightBit), eightBit + "gr\xC3\xBC\xC3\x9F\n\n");
 }
 
+TEST_F(MailConverterTest, KnowsAllPartsOfALargeMailAfterAChange) {
+    std::string text = "Content-Type: multipart/mixed; boundary=b\n\n";
+    for (int i = 0; i < 1000; ++i) text += "--b\nContent-Type: image/png; name=a.png\n\nx\n";
+    EmailPtr mail = TestEmails::make(text + "--b--\n");
+    converter_.addHeaderEdit("Subject", "s");
+    ASSERT_TRUE(converter_.convertAndReplace(mail, EmailAddress()));
+    EXPECT_FALSE(mail->getReader().isCutShort());
+}
+
 TEST_F(MailConverterTest, KeepsTheBytesOfWhatItCannotDecode) {
     converter_.setSignature("\xC2\xA9 us", "");
     converter_.setAddHtmlBody(true);
