@@ -135,7 +135,10 @@ std::string MailReader::rawToUtf8(std::string text) const {
         for (std::string_view line; lines.position() < end && lines.nextStart(line);) start_->feedLine(line);
         start_->finishReading();
     }
-    makeUtf8(text, (start_ ? *start_ : *this).charsetOfText());
+    // Headers stand in ASCII. In a charset of mainframes other bytes are line ends, and a stranger's fields hide there.
+    const std::string_view charset = (start_ ? *start_ : *this).charsetOfText();
+    std::string ascii = "a:\r\n";
+    makeUtf8(text, convertCharsetToUtf8(ascii, charset) && ascii != "a:\r\n" ? "" : charset);
     return text;
 }
 std::string_view MailReader::charsetOfText() const {

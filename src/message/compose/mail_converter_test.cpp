@@ -213,6 +213,9 @@ TEST_F(MailConverterTest, WritesATextAnewWhenItCannotHoldTheSignature) {
                     testing::EndsWith("Content-Transfer-Encoding: quoted-printable\n\nhi\ngr=C3=BC=C3=9F\n\n"));
     const std::string eightBit = "Content-Type: text/plain; charset=utf-8\nContent-Transfer-Encoding: 8bit\n\nhi\n";
     EXPECT_EQ(convert(eightBit), eightBit + "gr\xC3\xBC\xC3\x9F\n\n");
+    // On mainframes a "%" ends lines, but not the fields of a header.
+    EXPECT_THAT(convert("X: \xC6\r%\xC6\nContent-Type: text/plain; charset=cp500\n\nhi\n"),
+                HasSubstr("X: \xC3\x86\r%\xC3\x86\n"));
 }
 
 TEST_F(MailConverterTest, KnowsAllPartsOfALargeMailAfterAChange) {
