@@ -55,6 +55,7 @@ void MailReader::reset() {
     notice_.clear();
 }
 bool MailReader::isInHeader() const { return parser_ ? parser_->isInHeader() : !isHeaderComplete(); }
+bool MailReader::isDelimiter(std::string_view line) const { return parser_ && parser_->isDelimiter(line); }
 void MailReader::feedLine(std::string_view line) { feed(line, line.size() + 2); }
 void MailReader::feed(std::string_view line, std::uint64_t size) {
     if (finished_ || (headerOnly_ && isHeaderComplete())) return;

@@ -61,7 +61,8 @@ public:
 
     bool isFinished() const { return finished_; }
     bool isHeaderComplete() const { return envelope_.isComplete(); }
-    bool isInHeader() const;  // the next line, in that of the message or of a part
+    bool isInHeader() const;                        // the next line, in that of the message or of a part
+    bool isDelimiter(std::string_view line) const;  // it would end a part
     bool isSameFile(std::string_view path) const { return !path_.empty() && path == path_; }
     bool isNested() const { return nested_; }  // an attached message
     bool isBadEmailNotice() const { return isNotice_; }

@@ -218,6 +218,18 @@ TEST_F(MailConverterTest, WritesATextAnewWhenItCannotHoldTheSignature) {
                 HasSubstr("X: \xC3\x86\r%\xC3\x86\n"));
 }
 
+TEST_F(MailConverterTest, BeginsNoPartWithALineOfAText) {
+    converter_.setSignature("\xC3\xBC", "");
+    const std::string text = base64Encode("a\r\n--b\r\nContent-Type: x/y\r\n");
+    EXPECT_THAT(convert("Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: text/plain; charset=latin1\n"
+                        "Content-Transfer-Encoding: base64\n\n" +
+                        text + "\n--b--\n"),
+                HasSubstr("\na\n=2D-b\nContent-Type: x/y\n"));
+    converter_.setSignature("--\r\n--b\r\nContent-Type: x/y", "");
+    EXPECT_THAT(convert("Content-Type: multipart/mixed; boundary=b\n\n--b\n\na\n--b--\n"),
+                HasSubstr("\na\n--\n --b\nContent-Type: x/y\n"));
+}
+
 TEST_F(MailConverterTest, KnowsAllPartsOfALargeMailAfterAChange) {
     std::string text = "Content-Type: multipart/mixed; boundary=b\n\n";
     for (int i = 0; i < 1000; ++i) text += "--b\nContent-Type: image/png; name=a.png\n\nx\n";

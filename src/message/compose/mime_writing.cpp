@@ -77,7 +77,8 @@ bool writeQuotedPrintable(std::string_view text, Email& to) {
         }
         const auto byte = static_cast<unsigned char>(text.front());
         text.remove_prefix(1);
-        if (byte >= 0x20 && byte < 0x80 && byte != '=')
+        const bool beginsPart = line.empty() && byte == '-' && text.starts_with('-');  // as a line "--boundary" does
+        if (byte >= 0x20 && byte < 0x80 && byte != '=' && !beginsPart)
             line += char(byte);
         else
             line.append("=").append(byteToHex(byte));
@@ -91,8 +92,10 @@ bool writeQuotedPrintable(std::string_view text, Email& to) {
 bool writeWrapped(std::string_view text, Email& to) {
     WordWrapping lines(lineWidth, cutColumn);
     lines.addText(text);
-    while (const auto line = lines.getLine(true))
+    while (auto line = lines.getLine(true)) {
+        if (to.getReader().isDelimiter(*line)) line->insert(0, " ");  // a stranger's subject can stand in a footer
         if (!to.appendLine(*line)) return false;
+    }
     return true;
 }
 

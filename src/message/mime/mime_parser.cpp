@@ -1,5 +1,6 @@
 #include "message/mime/mime_parser.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "core/text/strings.h"
@@ -80,6 +81,11 @@ MimeParser::Delimiter MimeParser::classify(const Level& level, std::string_view 
     return line == level.delimiter          ? Delimiter::next
            : line == level.closingDelimiter ? Delimiter::closing
                                             : Delimiter::none;
+}
+
+bool MimeParser::isDelimiter(std::string_view line) const {
+    return std::ranges::any_of(levels_,
+                               [&](const Level& level) { return classify(level, trimRight(line)) != Delimiter::none; });
 }
 
 void MimeParser::takeDelimiter(std::size_t index, Delimiter kind, Position lineStart) {

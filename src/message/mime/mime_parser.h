@@ -17,6 +17,7 @@ public:
     // `size` is what the line takes in the file: more when this is only its start, less when it lacks its end.
     void feedLine(std::string_view line, std::uint64_t size);
     bool isInHeader() const;
+    bool isDelimiter(std::string_view line) const;
     void finish();  // ends everything that is open and hands the parts to the readers
 
 private:
