@@ -383,9 +383,10 @@ class WebMailTest(unittest.TestCase):
         self.assertEqual((len(later.emails("Drafts")), len(later.emails("Replies"))), (0, 1))
 
         own = [message(to, sender="dory@example.org", To=to, Cc="c@example.net") for to in ("b@example.net", "dora@example.org")]
-        dora, uids = self.mailbox("dora", *own, folder="Archive")
+        invitation = message("for her", sender="eve@example.org", To="b@example.net", Reply_To="dory@example.org")
+        dora, uids = self.mailbox("dora", *own, invitation, folder="Archive")
         forms = [dora.get("compose", mode="reply", uid=uid) for uid in uids]
-        self.assertEqual([[one["address"] for one in form["tos"]] for form in forms], [["dory@example.org", "b@example.net"], ["dory@example.org"]])
+        self.assertEqual([[one["address"] for one in form["tos"]] for form in forms], [["dory@example.org", "b@example.net"], ["dory@example.org"], ["dory@example.org"]])
         self.assertEqual([one["address"] for one in forms[0]["ccs"]], ["c@example.net"])
 
     def test_forwards(self):

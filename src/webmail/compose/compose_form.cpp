@@ -111,8 +111,9 @@ private:
         const MailHeaderEnvelope& header = message.getEnvelope();
         fields_.inReplyTo = header.getMessageId();
         tos_.emplace_back((header.getReplyTo().empty() ? header.getFrom() : header.getReplyTo()).getAddress());
-        // A reply to one's own message is meant for those who got it.
-        if (mode_ != "replyAll" && !listContainsNoCase(aliases_, tos_.front().getAddress())) return;
+        // A reply to one's own message is meant for those who got it. Another's can ask for answers to this address.
+        const auto isOwn = [&](const EmailAddress& one) { return listContainsNoCase(aliases_, one.getAddress()); };
+        if (mode_ != "replyAll" && !(isOwn(header.getFrom()) && isOwn(tos_.front()))) return;
         const auto addOthers = [&](std::string_view field, std::vector<EmailAddress>& list) {
             for (const EmailAddress& other : message.readRecipients(field))
                 if (!other.empty() && !listContainsNoCase(aliases_, other.getAddress()))
