@@ -429,6 +429,19 @@ TEST_F(AccountsEditing, ADeletionThatCannotBeSavedLeavesNoTrace) {
     EXPECT_FALSE(containsText(read("formernames.ini"), "bob")) << "his mail would be lost";
 }
 
+TEST_F(AccountsEditing, AClockThatIsSetBackTakesNobodysMailAway) {
+    const UserEdit bob = get("bob");
+    EditHandle session = begin();
+    {
+        const platform::ClockShift ahead(std::chrono::hours(2));
+        EXPECT_EQ(told(session->deleteUsers({"ann", "bob"}, "a.com", true)), "");
+        EXPECT_EQ(told(session->addUser(bob)), "");
+    }
+    EXPECT_EQ(accounts.getRegistry()->formerNames.addressNowOf("ann@a.com"), "");
+    const EmailPtr mail = TestEmails::make("Subject: hello\n\n");
+    EXPECT_TRUE(accounts.wouldTake(EmailAddress("bob@a.com"), mail.get()));
+}
+
 TEST_F(AccountsEditing, KeepsWhatTheEditorDidNotChange) {
     UserEdit edit = get("ann"), other = get("ann");
     ASSERT_TRUE(accounts.changePassword("ann", "a.com", "one", "three", "three"));

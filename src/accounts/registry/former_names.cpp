@@ -29,8 +29,13 @@ void FormerNames::note(const std::vector<NameChange>& changes) {
 
 std::string FormerNames::follow(std::string address, platform::FileTime writtenAt) const {
     const Entries& all = *entries_;
+    const std::int64_t now = platform::now();
+    // What bears a time to come is from before the clock was set back, and so older than what is written now.
+    const auto isLater = [&](const Entry& one) {
+        return one.time >= writtenAt && (one.time <= now || writtenAt > now || writtenAt == 0);
+    };
     auto next = all.end();
-    while (next != all.begin() && (*std::prev(next))->time >= writtenAt) --next;
+    while (next != all.begin() && isLater(**std::prev(next))) --next;
     for (; next != all.end() && !address.empty(); ++next) {
         const Entry& one = **next;
         if (!one.isDomain) {
