@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "accounts/edit_session.h"
+#include "accounts/user_edit.h"
 #include "store/login_retrievals.h"
 #include "testing/retrieval/test_retrieval.h"
 using namespace ovx;
@@ -96,6 +98,31 @@ TEST_F(POP3RetrTest, NobodyFillsTheQueueForOthers) {
     goOn.set();
     awaitEnd();
     EXPECT_TRUE(isCatsFetched);
+}
+
+TEST_F(POP3RetrTest, WhoeverGetsAnAddressGetsNothingThatTheFormerOneAskedFor) {
+    platform::WakeUp goOn;
+    remote.setScript([&](std::string_view command, std::string& reply) {
+        (void)goOn.wait(std::chrono::minutes(1));
+        if (command == "USER held") reply = "-ERR no\r\n";
+    });
+    offer({"hers"});
+    remote.add("large", "\r\n" + std::string(20'000, 'x') + "\r\n");
+    change([](MailServerSettings& s) { s.maxMailSizeKB = 10; });
+    settings.maxConnections = 1;
+    apply();
+    ASSERT_TRUE(trigger({mailboxOf("held"), mailbox}));
+    ASSERT_TRUE(waitUntil([&] { return service.getTraffic().connections == 1; }));
+    const UserEdit ann = *accounts.getUser("ann", "example.com");
+    std::vector<MessageId> errors;
+    const EditHandle session = accounts.beginEdit(true, errors);
+    ASSERT_TRUE(session->deleteUsers({"ann"}, "example.com", true) && session->addUser(ann));
+    goOn.set();
+    awaitEnd();
+    EmailAddress to("ann@example.com");
+    for (const auto& kept : mails.take())
+        EXPECT_FALSE(accounts.getRegistry()->resolveWritten(to, kept.mail->getEnvelope().writtenAt)) << kept.text();
+    EXPECT_THAT(remote.ids(), ElementsAre("hers", "large"));
 }
 
 // Whoever guesses at somebody else's remote password hears the same of a right guess as of a wrong one.

@@ -29,7 +29,9 @@ bool send(const LimitNotices& by, Notice notice, const Email& about, const Email
     creator.setSubject(notice.subject);
     creator.setBodyText(notice.body);
     auto mail = creator.createEmail(true, about.getRemoteIp());
-    return mail && by.intake.addEmail(by.source, false, std::move(*mail));
+    if (!mail) return false;
+    (*mail)->setWrittenAt(about.getEnvelope().writtenAt);  // nobody else who has the address by now hears of it
+    return by.intake.addEmail(by.source, false, std::move(*mail));
 }
 
 }  // namespace

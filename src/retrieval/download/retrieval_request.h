@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "message/service_neighbours.h"
+#include "platform/clock.h"
 #include "records/retrieval/pop3_retr_auto.h"
 #include "records/smtp/smtp_settings.h"
 #include "service/service.h"
@@ -19,7 +20,8 @@ struct RetrievalRequest {
 
     POP3RetrConnection connection;
     std::optional<POP3RetrAuto> automatic;
-    EmailAddress user;  // when it is not automatic
+    EmailAddress user;                       // when it is not automatic
+    std::int64_t askedAt = platform::now();  // whoever gets the address later gets none of this mail
 
     std::string describe() const { return "Host=" + connection.host.str() + ":" + std::to_string(connection.port); }
 };

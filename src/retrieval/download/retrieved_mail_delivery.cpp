@@ -149,7 +149,10 @@ bool RetrievedMailDelivery::fillEnvelope(Email& mail) const {
         mail.setEnvelopeSender(from);
     mail.setDeliveryFolder(request_.connection.destinationFolder.str());
     mail.addOriginEvent(EmailOrigin::pop3Retrieval);
-    if (!request_.automatic) return mail.addRecipient(request_.user, EmailEnvelope::mostRecipients, false);
+    if (!request_.automatic) {
+        mail.setWrittenAt(request_.askedAt);
+        return mail.addRecipient(request_.user, EmailEnvelope::mostRecipients, false);
+    }
 
     const auto recipients = collectRecipients(mail, *request_.automatic, *around_.systems.accounts);
     if (!recipients) return false;
