@@ -335,6 +335,14 @@ TEST_F(SMTPSpamTest, HoldsNothingAgainstTheOtherServersOfItsDomains) {
     EXPECT_THAT(stranger.follow("> RCPT TO:<ann@example.com>\n<\n"), HasSubstr("451 Recipient refused."));
 }
 
+TEST_F(SMTPSpamTest, WhoeverMayBeAnotherServerIsToTryAgain) {
+    setSpam([](SPAMSettings& s) { s.useSPF = true; });
+    names.addTXT("other.org", "v=spf1 -all");
+    names.setCode("example.com", 2);  // nobody can say
+    EXPECT_THAT(connect()->follow("> MAIL FROM:<eve@other.org>\n<\n> RCPT TO:<ann@example.com>\n<"),
+                HasSubstr("451 Recipient refused."));
+}
+
 // Whoever owns a domain writes what he likes into its records.
 TEST_F(SMTPSpamTest, AServerOfOneDomainIsAStrangerToTheOthers) {
     domain("owned.org");

@@ -24,14 +24,16 @@ void ClientChecks::meetDomain(std::string_view domain) {
     if (isColleague_ == false || !context.systems.accounts->domainExists(domain)) return;
     const ClientWaiting waiting;
     const bool isNews = !isColleague_;
-    isColleague_ = findServers(domain).include(context.remote);
+    bool isKnown = false;
+    isColleague_ = findServers(domain, &isKnown).include(context.remote);
+    mayBeColleague_ = !isKnown;
     if (isNews && isColleague()) context.logWhite("It is another server of " + std::string(domain) + ".");
 }
 bool ClientChecks::standsBesideUs(std::string_view domain) const {
     const ClientWaiting waiting;
     return findServers(domain).standBeside(context.remote);
 }
-MailExchangers ClientChecks::findServers(std::string_view domain) const {
+MailExchangers ClientChecks::findServers(std::string_view domain, bool* isKnown) const {
     const SPAMSettings& spam = context.settings;
     DNSResolver& dns = context.systems.dns;
     const DNSOptions options{.stop = &context.stop, .limit = std::chrono::seconds(5)};
@@ -39,6 +41,7 @@ MailExchangers ClientChecks::findServers(std::string_view domain) const {
     if (!spam.useDNS) answer = dns.queryMXAnyServer(domain, options);
     for (const std::string& server : spam.dns.items())
         if (spam.useDNS && !answer) answer = dns.queryMX(domain, server, options);
+    if (isKnown) *isKnown = answer.outcome != DNSAnswer::Outcome::failed;
     return {context.systems, std::move(answer.records), {.stop = &context.stop}};
 }
 

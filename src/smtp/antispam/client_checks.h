@@ -24,10 +24,14 @@ public:
     bool admitsHost(const Email& mail, std::string_view host);  // false when that name got the client blocked
     void countRefusedRecipient() const;
 
-    void beginMail() { isColleague_ = {}; }
+    void beginMail() {
+        isColleague_ = {};
+        mayBeColleague_ = false;
+    }
     void meetDomain(std::string_view domain);  // of somebody whom this mail is for
     bool isColleague() const { return isColleague_.value_or(false); }
-    bool standsBesideUs(std::string_view domain) const;  // among its servers
+    bool mayBeColleague() const { return mayBeColleague_; }  // no name server can say just now
+    bool standsBesideUs(std::string_view domain) const;      // among its servers
 
     bool isWhite() const { return address_.isWhite || name_.isWhite; }
     bool isBlack() const { return !isColleague() && (address_.isBlack || name_.isBlack); }
@@ -46,13 +50,14 @@ private:
         bool isWhite = false, isBlack = false;
     };
     Listed findName(std::string_view host) const;
-    MailExchangers findServers(std::string_view domain) const;
+    MailExchangers findServers(std::string_view domain, bool* isKnown = nullptr) const;
     std::vector<const SPAMRBL*> askBlackLists() const;
 
     Listed address_, name_;
     std::string host_;
     bool isInSpamTrap_ = false;
     std::optional<bool> isColleague_;  // of all domains that it has met in this mail
+    bool mayBeColleague_ = false;
     std::optional<std::vector<const SPAMRBL*>> blackListings_;
 };
 

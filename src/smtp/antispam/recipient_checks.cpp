@@ -94,6 +94,7 @@ SpamVerdict RecipientChecks::checkRBLs() const {
 
 SpamVerdict RecipientChecks::checkSPF() const {
     auto refusal = sender_.checkSPF();
+    if (refusal && client_.mayBeColleague()) refusal->kind = SpamRefusal::forNow;
     if (refusal) logRefused("SPAM detected by SPF (" + refusal->text + ")");
     return refusal;
 }
