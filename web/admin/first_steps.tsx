@@ -13,6 +13,7 @@ import { api, pick } from "./api";
 import { domainName, secret } from "./forms/kinds";
 import { known, learn } from "./forms/known";
 import { type Rows, field, flag, half, needed, rows, switched } from "./forms/rows";
+import { domainOfServer } from "./forms/user_picker";
 import { purposes } from "./purposes";
 import { type Identity, identityRows } from "./server/general";
 import { type Relay, methodRow, newRoute, relayKeys, relayRows, sslRow } from "./services/route";
@@ -82,7 +83,10 @@ const steps = [
         title: "Which domain does it take email for?",
         intro: "Other servers find it by the domain’s MX record in DNS.",
         table: rows(needed(field("domain", "Domain name", domainName, "What stands after the “@”."))),
-        load: async (earlier) => ({ domain: earlier.domain ?? earlier.primaryDomain ?? "" }),
+        async load({ domain, primaryDomain = "" }) {
+            await learn("domains");
+            return { domain: domain ?? domainOfServer(primaryDomain) ?? primaryDomain };
+        },
         async save({ domain }) {
             await learn("domains");
             if (!known.domains.some((other) => other.toLowerCase() === domain.toLowerCase()))

@@ -9,15 +9,18 @@ import { known, learn } from "./known";
 /** The domain whose accounts were last looked at. */
 export const lastDomain = keptStore("domain", "");
 
+const findDomain = (name?: string | null) =>
+    known.domains.find((domain) => domain.toLowerCase() === name?.toLowerCase());
+/** The one of a server with this name, which may be that of its host. */
+export const domainOfServer = (name: string) => findDomain(name) ?? findDomain(name.slice(name.indexOf(".") + 1));
+
 /** The wished domain if there is one of that name, else the last, the server's own or the first. Empty when there is none. */
 export async function settleDomain(wished?: string | null): Promise<string> {
     await learn("domains");
-    const find = (name?: string | null) => known.domains.find((domain) => domain.toLowerCase() === name?.toLowerCase());
-    let found = find(wished) ?? find(lastDomain.value);
-    if (!found) {
-        const { primaryDomain } = await api.get<{ primaryDomain: string }>("general"); // perhaps the name of its host
-        found = find(primaryDomain) ?? find(primaryDomain.slice(primaryDomain.indexOf(".") + 1));
-    }
+    const found =
+        findDomain(wished) ??
+        findDomain(lastDomain.value) ??
+        domainOfServer((await api.get<{ primaryDomain: string }>("general")).primaryDomain);
     return (lastDomain.value = found ?? known.domains[0] ?? "");
 }
 

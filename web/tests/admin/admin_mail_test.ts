@@ -24,6 +24,8 @@ import {
 
 // What is set up in the pages has its effect on mail.
 
+const withoutUsers = setup({ files: { "accounts/users.ini": {} } });
+
 const mail = (subject: string, to = "ann@example.org") =>
     `From: ann@example.org\nTo: ${to}\nSubject: ${subject}\n\nHello.\n`;
 
@@ -31,6 +33,16 @@ async function subjects(server: Server, count: number, user: string, folder = "I
     await waitUntil(`mail for ${user}`, async () => (await server.count(user, folder, password)) >= count);
     return (await server.messages(user, folder, password)).map((text) => /^Subject: (.*?)\r$/m.exec(text)![1]).sort();
 }
+
+journey("the first user gets his email by the domain, not by the name of its host", withoutUsers, async (page) => {
+    await logIn(page, "/first-steps");
+    await fill(page, { "Primary domain": "mail.example.org" });
+    for (const title of [/Who is/, /offer/]) {
+        await page.getByRole("heading", { name: title }).waitFor();
+        await page.locator("form .primary").click();
+    }
+    assert.equal(await field(page, "Domain name").inputValue(), "example.org");
+});
 
 journey("a new server gets a domain, a user with an alias and a mailing list", newServer, async (page, server) => {
     await logIn(page);
