@@ -6,6 +6,7 @@
 #include "core/text/strings.h"
 namespace ovx {
 namespace {
+constexpr std::size_t mostWaysOfLetter = 20;
 constexpr platform::FileTime never = INT64_MAX, second = 1'000'000'000;
 platform::FileTime minutes(unsigned count) {
     return std::min<platform::FileTime>(count, 50'000'000) * 60 * second;  // a century is as good as more
@@ -239,6 +240,9 @@ std::optional<OutMailQueue::Choice> OutMailQueue::look(Number number, Waiting& w
         action = Action::warn;
         waiting.entry.warningSent = true;
     } else {
+        const OutMailHolder holder = waiting.entry.firstHolder();
+        // Whoever has sent a newsletter also writes to people, and that takes turns with it.
+        const std::string account = holder.name + (waiting.ways.size() > mostWaysOfLetter ? " " : "");
         for (std::size_t i = 0; i < waiting.ways.size(); ++i) {
             Way& way = waiting.ways[i];
             if (startTime(waiting, way) > now) continue;
@@ -247,8 +251,7 @@ std::optional<OutMailQueue::Choice> OutMailQueue::look(Number number, Waiting& w
                               : waiting.entry.isOfServer        ? Rank::ofServer
                               : way.lastTry                     ? Rank::repeated
                                                                 : Rank::first;
-            const OutMailHolder holder = waiting.entry.firstHolder();
-            starts_.add({number, i}, {rank, way.destination, holder.party(), holder.name});
+            starts_.add({number, i}, {rank, way.destination, holder.party(), account});
             way.state = Way::State::isDue;
             ++waiting.due;
         }

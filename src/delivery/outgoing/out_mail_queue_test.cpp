@@ -265,6 +265,16 @@ TEST_F(OutMailQueueTest, SendersTakeTurnsAndFirstTriesComeFirst) {
     EXPECT_EQ(next(20), "nothing");
 }
 
+TEST_F(OutMailQueueTest, ANewsletterTakesTurnsWithItsSendersLetters) {
+    std::vector<std::string> domains;
+    for (int i = 0; i < 30; ++i) domains.push_back("d" + intToString(i) + ".org");
+    for (int i = 0; i < 9; ++i) add("ann newsletter", 0, 0, domains);
+    EXPECT_EQ(next(1), "start ann newsletter");
+    add("ann letter", 1);
+    const std::string two = next(1) + next(1);
+    EXPECT_TRUE(containsText(two, "ann letter")) << two;
+}
+
 // There is never room for more while somebody writes to silent hosts.
 TEST_F(OutMailQueueTest, WhoeverIsHeldUpHasHisTurn) {
     add("bob", 0);
