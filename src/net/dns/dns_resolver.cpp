@@ -225,12 +225,19 @@ std::vector<IPAddress> DNSResolver::lookupHostAddresses(std::string_view name) {
         if (const auto* known = hosts_.find(key)) return *known;
     }
     bool isWhole = true;
-    const auto found = IPAddress().parse(name) ? std::vector<IPAddress>() : tryToResolveName(mode, name, &isWhole);
-    if (!isWhole)
-        if (auto last = holdOn(&DNSResolver::hosts_, key)) return *std::move(last);
+    auto found = IPAddress().parse(name) ? std::vector<IPAddress>() : tryToResolveName(mode, name, &isWhole);
+    if (auto last = isWhole ? std::nullopt : holdOn(&DNSResolver::hosts_, key)) {
+        const auto isKnown = [&](const IPAddress& one) { return std::ranges::count(*last, one) > 0; };
+        if (!found || std::ranges::all_of(*found, isKnown)) return *std::move(last);
+        // It has moved. What nobody could say of its addresses of the other family holds on.
+        const auto family = found->front().family();
+        const bool isFirst = last->empty() || last->front().family() == family;
+        std::erase_if(*last, [&](const IPAddress& one) { return one.family() == family; });
+        found->insert(isFirst ? found->end() : found->begin(), last->begin(), last->end());
+    }
     const auto addresses = found.value_or(std::vector<IPAddress>());
     store(&DNSResolver::hosts_, key, addresses, found ? systemLookupLife : refreshPeriod, mode,
-          isWhole ? longestOutage : seconds(0));
+          isWhole || !addresses.empty() ? longestOutage : seconds(0));
     return addresses;
 }
 std::vector<IPAddress> DNSResolver::lookupHostAddresses(std::string_view name, ThreadPool& pool,

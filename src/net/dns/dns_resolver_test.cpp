@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "platform/clock.h"
 #include "testing/net/dns_test_server.h"
 namespace ovx {
@@ -101,7 +103,7 @@ TEST(DNSResolver, LooksUpHostsAndAddressesThroughTheSystem) {
 }
 
 TEST(DNSResolver, WhatIsKnownOfAHostHoldsOnWhileNoNameServerAnswers) {
-    constexpr unsigned failed = 2, noSuchName = 3, ip4Address = 1;
+    constexpr unsigned failed = 2, noSuchName = 3, ip4Address = 1, ip6Address = 28;
     constexpr std::string_view host = "both.example", reverse = "1.2.0.192.in-addr.arpa";
     DNSTestServer server;
     server.addAddress(host, "192.0.2.1");
@@ -131,6 +133,15 @@ TEST(DNSResolver, WhatIsKnownOfAHostHoldsOnWhileNoNameServerAnswers) {
     server.setCode(host, failed, ip4Address);
     EXPECT_EQ(dns.lookupHostAddresses(host), both) << "it failed for one of them";
     later.advance(seconds(301));
+    server.setCode(host, failed, ip6Address);
+    server.addAddress(host, "192.0.2.2");
+    for (int i = 0; i < 2; ++i) {
+        const auto found = dns.lookupHostAddresses(host);
+        for (const IPAddress& one : {IPAddress("192.0.2.2"), ip6})
+            EXPECT_EQ(std::ranges::count(found, one), 1) << "it has moved, and nobody can say of its other family";
+        later.advance(seconds(301));
+        server.setCode(host, failed);
+    }
     expectBoth(noSuchName, false);
     later.advance(seconds(301));
     expectBoth(failed, false);
