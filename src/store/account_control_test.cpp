@@ -247,9 +247,10 @@ TEST(AccountControl, GivesNoNumberOfDeletedMailAgainAfterAPowerCut) {
     file.parse(stored());
     EXPECT_GT(file.getUInt("mailuidsreserved"), latest);
 
-    // A copy of the day before that somebody puts back keeps its time.
+    // A copy of a while ago that somebody puts back keeps its time.
+    ASSERT_TRUE(a->deleteEmails("TEST", "Inbox", false));
     ASSERT_TRUE(platform::replaceFile(a.file("config.ini"), flushed));
-    ASSERT_TRUE(platform::setLastWriteTime(a.file("config.ini"), platform::now() - 86'400'000'000'000));
+    ASSERT_TRUE(platform::setLastWriteTime(a.file("config.ini"), platform::now() - 300'000'000'000));
     a.open();
     EXPECT_GT(a.insert("Inbox", "2"), latest + 1);
 }

@@ -105,11 +105,11 @@ platform::Done AccountDataFile::take(const SettingsFileIni& file, platform::File
 // numbers whose messages are deleted. The same goes for a copy that somebody has put back.
 platform::Outcome<bool> AccountDataFile::isLatest(const AccountData::Counters& counters,
                                                   platform::FileTime written) const {
-    constexpr platform::FileTime hour = 3'600'000'000'000;
+    constexpr platform::FileTime minute = 60'000'000'000;
     if (counters.diskRun != diskRun_) return false;
     const auto placed = platform::lastPlacedTime(path());
     if (!placed) return placed.cause();
-    return *placed - written < hour;
+    return *placed - written < minute;
 }
 platform::Done AccountDataFile::numberAboveStoredMail(AccountData::Counters& counters, bool isKnown) const {
     const auto folders = platform::listFolder(folder_, platform::Entries::folders);
