@@ -78,6 +78,7 @@ std::string iso2022JpToEuc(std::string_view bytes) {
 std::string nameOf(unsigned codePage) {
     switch (codePage) {
         case 936: return "GBK";
+        case 951: return "BIG5-HKSCS";
         case 20866: return "KOI8-R";
         case 20932: return "EUC-JP";
         case 21866: return "KOI8-U";
@@ -140,9 +141,15 @@ bool decodeCodePage(unsigned codePage, std::string_view bytes, std::string& out)
         text.append(piece, std::size_t(to - piece));
         more = !atEnd || error == E2BIG;
         if (atEnd || error == 0 || error == E2BIG) continue;
-        text += unknownCharacter;
         // One byte, all that is left where the text ends within a character, or none: some converters have passed it.
-        const std::size_t bad = error == EILSEQ ? std::min<std::size_t>(left, 1) : left;
+        std::size_t bad = error == EILSEQ ? std::min<std::size_t>(left, 1) : left;
+        std::string character;  // of Hong Kong, which Taiwan's table lacks
+        if (codePage == 950 && left > 1 && decodeCodePage(951, {in, 2}, character) &&
+            !character.starts_with(unknownCharacter))
+            bad = 2;
+        else
+            character = unknownCharacter;
+        text += character;
         in += bad;
         left -= bad;
     }

@@ -27,6 +27,7 @@ TEST(CodePages, DecodeTheirCharacters) {
         {936, "\xD6\xD0", "中"},
         {54936, "\xD6\xD0", "中"},
         {950, "\xA4\xA4", "中"},
+        {950, "\x9D\xEF\xA1\xE3\x91\xC1\xFF\xA4\xA4", "嘅～嚟\uFFFD中"},
         {949, "\xC7\xD1", "한"},
         {874, "\xA1", "ก"},
         {437, "\x81", "ü"},
