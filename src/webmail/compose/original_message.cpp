@@ -69,7 +69,7 @@ std::optional<std::string> OriginalMessage::quoteText(std::size_t most) {
 // A picture that cannot be attached shows nothing.
 std::string OriginalMessage::linkInlinePart(std::string_view reference) {
     const int part = contentIds_.findPart(reference);
-    if (part == MailReader::none) return {};
+    if (part == MailReader::none || !isShownByBrowsers(original_.getPartHeader(part))) return {};
     const auto [link, isNew] = inlineLinks_.try_emplace(part);
     if (isNew) {
         const std::string name =

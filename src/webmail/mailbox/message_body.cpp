@@ -54,7 +54,7 @@ std::vector<bool> MessageBody::findInlineParts() const {
         return isInline;
     const auto note = [&](std::string_view reference) {
         if (const int part = contentIds_.findPart(reference); part != MailReader::none)
-            isInline[std::size_t(part)] = true;
+            isInline[std::size_t(part)] = isShownByBrowsers(message_.getPartHeader(part));
         return std::string();
     };
     (void)filterHtml(*html_, {.linkContentId = note}, [](std::string_view) { return true; });

@@ -65,6 +65,11 @@ std::string getPictureType(const MailReader& message, int part) {
     return std::string(type.starts_with("image/") ? type : "image/png");
 }
 
+bool isShownByBrowsers(const MailHeader& picture) {
+    return !picture.isType("image", "tiff") && !picture.isType("image", "heic") &&
+           !picture.isType("application", "pdf");
+}
+
 std::string getPictureExtension(std::string_view type) {
     const std::string_view subtype = type.substr(type.find('/') + 1);
     if (subtype == "jpeg") return "jpg";

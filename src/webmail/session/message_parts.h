@@ -37,6 +37,8 @@ std::string nameOfMessage(const MailReader& message);  // its subject, or "No Su
 
 // "image/png", whatever its sender calls a part that is shown as a picture; and "png" of that.
 std::string getPictureType(const MailReader& message, int part);
+// Macs send others within a text too. They are listed and forwarded as files.
+bool isShownByBrowsers(const MailHeader& picture);
 std::string getPictureExtension(std::string_view type);
 
 platform::Outcome<TemporaryFile> extractPart(const MailReader& message, int part);
