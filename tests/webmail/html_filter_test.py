@@ -87,7 +87,8 @@ class HtmlFilterTest(unittest.TestCase):
 
     def test_nesting_ends_where_a_browser_would_take_ages(self):
         for tags in ("<div>", "<span>", "<b>x", "<p><span>", "<span><p></p>", "<blockquote><p>", "<ul><li>", "<div><table><tr><td>",
-                     "<font color={}><p>x", "<i title={}><div></div>", "<span><div></span>", "<table><tr><td><font color={}>"):
+                     "<font color={}><p>x", "<i title={}><div></div>", "<span><div></span>", "<table><tr><td><font color={}>",
+                     "<div><tr>", "<b></table>", "<table><font color={}>x</table>", "<p><hr><q>", "<li><ul></li>"):
             with self.subTest(tags):
                 page = filtered("".join(tags.format(i) for i in range(3000)) + "<div>The end</div>")
                 self.assertEqual(filtered(page), page)
@@ -99,8 +100,23 @@ class HtmlFilterTest(unittest.TestCase):
                     depth, level = depth + 1, [child for element in level for child in element]
                 self.assertLess(depth, 1700)
 
+    def test_who_closes_his_tags_nests_no_more(self):
+        round = "".join(f"<b title={i}>" for i in range(390)) + "<p>x" * 50 + "</b>" * 390
+        self.assertLess(sum(1 for _ in parsed(filtered(round * 20)).iter()), 100_000)
+
+    def test_fonts_go_on_where_a_browser_has_them_go_on(self):
+        fonts = "".join(f"<font color={i}>" for i in range(300))
+        for before, text in (("<b>{}</b>", "<p>x"), ("<h1>{}</h2>", "<p>x"), ("<dl><dt><li></li>{}<dt>", "<p>x"), ("<table>{}", "</br><tr>"),
+                             ("<table><td></tr>{}", "<td></td>x"), ("<table><td><div>{}</div></thead>", "<p>x"),
+                             ("<div>{}" + "<div>" * 9 + "</font>" * 300 + "</div>" * 10, "<p>x")):
+            with self.subTest(before + text):
+                self.assertLess(sum(1 for _ in parsed(filtered(before.format(fonts) + text * 1000)).iter()), 100_000)
+        # It moves all that stands in the blocks, each time.
+        self.assertLess(filtered(fonts + "<div>" * 9 + "<hr>" * 2000 + "</font>" * 300).count("</font>"), 100)
+
     def test_nobody_is_made_to_close_his_tags(self):
-        for careless in ("<p>x", "<li>x", "<p><span>x", "<tr><td><font color=red><div>x", "<a name=x>", "<p><font color=red>x</font>",
+        self.assertEqual(filtered("<p><font>x" * 1000).count("<p>"), 1000)
+        for careless in ("<tr><font color=red><td>x</tr>", "<p>x", "<li>x", "<p><span>x", "<tr><td><font color=red><div>x", "<a name=x>", "<p><font color=red>x</font>",
                          "<div><span>x</div>", "<div><blockquote><p>x</blockquote></div>", "<dt>x<dd><div>x"):
             html = "<table>" + careless.replace("=red", '="red"') * 2000
             with self.subTest(careless):

@@ -117,8 +117,8 @@ void renameMargins(std::string& style) {
 
 class Filter {
 public:
-    Filter(std::string_view html, const HtmlFilterOptions& options, const HtmlSink& sink)
-        : scanner_(html), options_(options), sink_(sink) {}
+    Filter(std::string_view html, const HtmlFilterOptions& options, const HtmlSink& sink, OpenElements& open)
+        : scanner_(html), open_(open), options_(options), sink_(sink) {}
 
     bool run() {
         while (const Token* token = scanner_.next()) {
@@ -132,8 +132,8 @@ public:
     }
     // One of several texts: what it leaves open ends with it, and its page is a block with its own colours.
     bool runAsBlock() {
-        isBlock_ = makeRoomFor("div");
-        out_ = "<div>";
+        isBlock_ = true;
+        if (makeRoomFor("div")) out_ += "<div>";
         return run() && sink_(open_.closeAll());
     }
 
@@ -146,6 +146,7 @@ private:
     }
 
     bool writeText(std::string_view text) {
+        if (!isBlank(text)) makeRoomFor("");
         for (; text.size() > pieceSize; text.remove_prefix(pieceSize)) {
             appendEscaped(out_, text.substr(0, pieceSize), false);
             if (!flush(1)) return false;
@@ -162,10 +163,10 @@ private:
         const std::string_view* element = findIn<elements>(tag.name);
         if (element && !(options_.isQuote && tag.name == "body")) {
             if (tag.kind == Token::openingTag) {
-                if (makeRoomFor(*element)) writeOpeningTag(tag);
+                if (makeRoomFor(*element, tag.content)) writeOpeningTag(tag);
             } else {
-                open_.close(*element);
-                out_.append("</").append(tag.name) += '>';
+                if (tag.name == "br") makeRoomFor(*element);  // browsers break the line there, too
+                if (open_.close(*element)) out_.append("</").append(tag.name) += '>';
             }
         } else if (tag.kind == Token::openingTag && !tag.closesItself && findIn<goneWithContent>(tag.name)) {
             skipElement(std::string(tag.name));
@@ -184,11 +185,11 @@ private:
         handleTag(page);
     }
 
-    bool makeRoomFor(std::string_view element) {
-        OpenElements::Answer answer = open_.open(element);
+    bool makeRoomFor(std::string_view element, std::string_view tag = {}) {
+        OpenElements::Answer answer = open_.open(element, tag);
         if (answer == OpenElements::Answer::closeAllFirst) {
             out_ += open_.closeAll();
-            answer = open_.open(element);
+            answer = open_.open(element, tag);
         }
         return answer == OpenElements::Answer::fits;
     }
@@ -262,7 +263,7 @@ private:
     }
 
     HtmlScanner scanner_;
-    OpenElements open_;
+    OpenElements& open_;  // of all texts: a browser takes ages over many as over one
     const HtmlFilterOptions& options_;
     const HtmlSink& sink_;
     std::string out_;
@@ -272,13 +273,15 @@ private:
 }  // namespace
 
 bool filterHtml(std::string_view html, const HtmlFilterOptions& options, const HtmlSink& sink) {
-    return Filter(html, options, sink).run();
+    OpenElements open;
+    return Filter(html, options, sink, open).run();
 }
 
 bool filterHtml(const std::vector<std::string>& texts, const HtmlFilterOptions& options, const HtmlSink& sink) {
     if (texts.size() == 1) return filterHtml(texts.front(), options, sink);
+    OpenElements open;
     return std::ranges::all_of(texts,
-                               [&](const std::string& text) { return Filter(text, options, sink).runAsBlock(); });
+                               [&](const std::string& text) { return Filter(text, options, sink, open).runAsBlock(); });
 }
 
 std::string filterHtml(std::string_view html, const HtmlFilterOptions& options) {

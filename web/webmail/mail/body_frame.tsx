@@ -21,6 +21,9 @@ img { max-width: 100%; object-fit: contain }
 pre { white-space: pre-wrap }
 hr { border: 0; border-top: 1px solid #8885 }
 blockquote { margin: 0.6em 0; padding-left: 1em; border-left: 2px solid #8886 }
+/* Browsers choose these marks by depth, and take a minute over thousands that are never closed. */
+q::before { content: "“" }
+q::after { content: "”" }
 html:not(.text, .source) :is(body, p, div, section, article, center, h1, h2, h3, h4, h5, h6, blockquote, pre, dt, dd, th, td, li) { unicode-bidi: var(--directed, plaintext) }
 li { text-align: -webkit-match-parent; text-align: match-parent }
 :is(${directed}) { --directed: isolate }
