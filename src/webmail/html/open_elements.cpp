@@ -146,11 +146,16 @@ bool OpenElements::close(std::string_view name) {
     std::size_t blocks = 0;
     for (std::size_t at = open_.size(); at-- > start;) {
         if (open_[at].name == name || (isHeading(name) && isHeading(open_[at].name))) {
-            if (kind != Kind::formatting) return end(at), true;
-            if (blocks > 0 && moved_ + tags_ - open_[at].start > mostMoved) return false;
-            if (blocks > 0) moved_ += tags_ - open_[at].start;
+            if (kind != Kind::formatting) {
+                end(at);
+                return true;
+            }
+            const std::size_t moved = blocks > 0 ? tags_ - open_[at].start : 0;
+            if (moved_ + moved > mostMoved) return false;
+            moved_ += moved;
             if (blocks < mostBlocksMoved) open_.erase(open_.begin() + std::ptrdiff_t(at));
-            return leaveOver(at), true;
+            leaveOver(at);
+            return true;
         }
         const bool isInline = open_[at].kind == Kind::phrase || open_[at].kind == Kind::formatting;
         blocks += !isInline;
